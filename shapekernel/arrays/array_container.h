@@ -58,10 +58,11 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the arrays from the chunk with this identifier. A null identifier stands for the first
-  /// chunk that holds a container.
+  /// chunk that holds a container. Writes a line to the standard output for each multi array.
   ///
-  /// On failure returns false. The arrays read so far then stay, each of them complete or empty,
-  /// and no array is related to another. Writes a line to the standard output for each multi array.
+  /// Returns false, with nothing changed, when the chunk can't be opened. Also returns false when
+  /// its content is damaged. The arrays read so far then stay, each of them complete or empty, and
+  /// no array is related to another.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
   VrnUuid const& uuid() const { return m_uuid; }
@@ -124,8 +125,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool isCompact() const;
   void dprint() const;
 
-  /// Updates the arrays of an index group after elements have moved in the array into which they
-  /// index. Must be called for each move.
+  /// Updates ids after elements of an array have moved. `group` is the index group of this array:
+  /// the list of arrays that hold ids of its elements. Call one of the functions for each move.
   class IndexUpdateCB {
    public:
     IndexUpdateCB(MultiArray<RawDataArrayBase*>& groups, unsigned int group)
@@ -154,8 +155,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
     for (auto const& array : m_multiArrays) f(*array);
   }
 
-  /// Connects a to b: a gets the ids and free slots of b. Elements of a whose ids are used in b
-  /// stay. Returns the id of the connection, NO_ID when a and b are the same array.
+  /// Connects a to b, so that a has the same ids and free slots as b. Array a keeps its elements
+  /// with ids that are in use in b, loses all others, and gets new elements for the missing ids.
+  /// Returns the id of the connection, NO_ID when a and b are the same array.
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
 
@@ -245,7 +247,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   class Reader;
 
-  /// Random in a new container. Null in a copy, which gets its own identifier when it is stored.
+  /// The identifier of the container. It is random in a new container. In a copy it is null until
+  /// the copy is stored.
   mutable VrnUuid m_uuid;
   Table m_connections;  // a list for each connection: the arrays that are connected
   Table m_indexGroups;  // a list for each index group: the arrays that index into the same array

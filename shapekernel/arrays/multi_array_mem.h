@@ -87,15 +87,15 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// move.
   void compact();
   /// Moves the lists into a new buffer, in the order of their ids. Each list gets room for at least
-  /// `minCapacity` elements, and room for `extra` elements is left behind the last list.
+  /// `minCapacity` elements, and room for `extra` elements is left behind the last list. Nothing
+  /// changes when there is not enough memory.
   ///
-  /// The new buffer has the next power of two above the number of bytes needed. If the old size is
-  /// large enough but smaller than that power of two, the old size is kept, unless
-  /// `forcePowerOfTwo` is true. Nothing changes when there is not enough memory.
+  /// The size of the new buffer is the next power of two above the number of bytes needed. If
+  /// `forcePowerOfTwo` is false, the buffer keeps its old size when this is sufficient and smaller.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
-  /// room for capacities[id] elements. Does nothing unless n is larger than capacity(), although
-  /// that is a number of lists, not of elements.
+  /// room for capacities[id] elements, or for its present elements if it has more. Does nothing
+  /// when n is at most capacity(). Note that capacity() counts lists, while n counts elements.
   void globalReserve(unsigned int n, Array<int> const& capacities);
   /// Changes the lengths of all lists at once. List `id` gets sizes[id] elements, and n is the sum
   /// of all sizes. The lists then lie in the order of their ids. Their old elements are lost.
@@ -149,7 +149,7 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void reallocData(unsigned long long bytes);
   /// Makes a list one element longer. The new element is not initialized.
   void extend(unsigned int id);
-  /// Enlarges the room of a list to `capacity` elements, which must be more than it has.
+  /// Enlarges the room of a list to at least `capacity` elements, which must be more than it has.
   void reallocLocal(LocalInfo& info, unsigned long long capacity);
   void removeFromManagementInfo(unsigned int id, LocalInfo& info);
   void freeData();
@@ -173,9 +173,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   // memory can be smaller or larger than that size.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
-  // Number of bytes that lists have left by moving to the end of the buffer or being deleted,
-  // counted since all lists were last moved together. Some of these bytes can be in use again,
-  // because the list before them may have grown into them.
+  // Number of bytes that lists have left by being deleted or by moving to the end of the buffer. It
+  // is set to 0 when all lists are laid out anew. It doesn't shrink when another list grows into
+  // such bytes.
   std::size_t m_leftSize = 0;
   bool m_sortLocalArrays = true;
 

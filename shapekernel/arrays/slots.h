@@ -41,7 +41,8 @@ class SHAPEKERNEL_EXPORT Slots {
     return m_valid[id] ? id : nextUsedAfterHole(id);
   }
 
-  /// Calls f(id) for each id in use, in ascending order. f must not add or remove elements.
+  /// Calls f(id) for each id in use, in ascending order. f may remove the element with this id, but
+  /// must not add elements or remove others.
   template <typename F>
   void forEachUsed(F&& f) const {
     if (isCompact()) {
@@ -86,8 +87,8 @@ class SHAPEKERNEL_EXPORT Slots {
   }
 
   /// Takes over the slots of another memory. `validBits` is a copy of the other memory's bits. The
-  /// caller makes this copy before it changes anything, because there may not be enough memory for
-  /// it.
+  /// caller must make this copy before it changes anything else. If there is not enough memory for
+  /// the copy, everything then stays as it was.
   void takeSlots(Slots const& other, BitField validBits) {
     m_valid = std::move(validBits);
     m_firstFree = other.m_firstFree;

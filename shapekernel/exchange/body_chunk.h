@@ -59,6 +59,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   /// were to be read are empty then.
   static bool decodeAuxillaryLineStrips(AuxLineStrips& strips, BodyInfo::FaceInfo const& faceInfo,
                                         unsigned int keep);
+
   static int numIsolinesOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
   static int numUvCutsOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
 
@@ -80,7 +81,8 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   /// Stores a mesh of the face in its compactReferenceUVs. The texture coordinates in the set uvSet
   /// must be the domain points of the surface at which the mesh points lie.
   static bool encodeReferenceUVs(Body::Face& face, RawMesh const& mesh, unsigned int uvSet);
-  /// Restores the mesh. It has one point for each texture coordinate of the set uvSet.
+  /// Restores the mesh that encodeReferenceUVs has stored in the face. The mesh has one point for
+  /// each texture coordinate of the set that was passed to encodeReferenceUVs.
   static bool decodeReferenceUVs(RawMesh& mesh, Body::Face const& face);
   /// Store and restore the compactReferenceUVs of all faces.
   void encodeReferenceUVs(Body const& body) const;
@@ -93,7 +95,11 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   void encodeTessConfig(TessellatorConfig const& bodyConfig,
                         std::map<unsigned int, TessellatorConfig> const& faceConfigs,
                         bool multiChunk) const;
-  /// Restores the settings. Faces that the block doesn't contain keep their entry.
+  /// Restores the settings. Faces that the block doesn't contain keep their entry. In bodyConfig
+  /// and in all other entries, settings that aren't stored get their default values.
+  ///
+  /// The distance within which mesh points are merged isn't stored either. It is derived from the
+  /// largest distance between mesh and surface, for bodyConfig even if there is no block.
   bool decodeTessConfig(TessellatorConfig& bodyConfig,
                         std::map<unsigned int, TessellatorConfig>& faceConfigs) const;
 
@@ -134,7 +140,8 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   unsigned long long sizeOfUncompressedArcLengthParams() const;
   unsigned long long sizeOfUncompressedReferenceUvs() const;
 
-  // Return the newest version of each kind of block that this library can read.
+  // Return the version of each kind of block that this library writes. hasInvalidDataChunks reports
+  // blocks of newer versions.
   static int maxSupportedComprBodyVersion();
   static int maxSupportedComprBodyInfoVersion();
   static int maxSupportedComprBodyUvsVersion();
@@ -177,6 +184,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
 
   /// Compresses the payload and replaces the block of this kind.
   void store(Kind kind, std::span<unsigned char const> payload, bool multiChunk) const;
+
   bool hasBlock(Kind kind) const { return !m_blocks[kind].bytes.empty(); }
   bool load(Kind kind, Array<unsigned char>& payload) const;
   unsigned char const* bytes(Kind kind, bool& multiChunk) const;

@@ -94,8 +94,9 @@ class SHAPEKERNEL_EXPORT TarskIO {
     // subdivisionArg1 is the least distance between two cuts, and between a cut and a corner of the
     // face.
     double subdivisionArg1 = 0.5;
-    // The least angle between the normals of the face and its neighbour, in degrees. At smaller
-    // angles, the face isn't cut. 0 allows any angle.
+    // Has an effect only if subdivisionArg3 is larger than 0 or subdivisionArg4 is set. A corner or
+    // knot line of a neighbour then only starts cuts if the angle between the normals of the two
+    // faces, in degrees, is larger than this. 0 allows any angle.
     double subdivisionArg2 = 0;
     // Each cut creates new corners, which may require cuts in further faces. This value limits how
     // many faces away from the first corner such cuts are made. 0 means no limit.
@@ -108,6 +109,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
 
   /// Creates a converter. `body` or `wireSet` may be null if nothing will be converted to it.
   TarskIO(Body* body, WireSet* wireSet, unsigned int flags);
+
   TarskIO(TarskIO const&) = default;
   TarskIO& operator=(TarskIO const&) = default;
   virtual ~TarskIO();
@@ -119,6 +121,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
 
   /// Sets the largest distance between two edges that are treated as one shared edge.
   void setNeighborTolerance(double tolerance) { m_neighborTolerance = tolerance; }
+
   void setMinSegmentLength(double length) { m_minSegmentLength = length; }
   /// Sets the area below which a face is removed. A smaller face stays if its removal would leave a
   /// hole.
@@ -158,9 +161,10 @@ class SHAPEKERNEL_EXPORT TarskIO {
   // after all conversions have ended, even for those that were cancelled. In this case no two
   // entries may share a converter, a body or a wire set.
 
-  /// Converts one body. Returns false if the conversion was cancelled; the callback isn't called
-  /// then.
+  /// Converts one body. Returns false if the conversion was cancelled, or if there is no converter
+  /// or no list of faces. The callback isn't called then.
   static bool convertToBody(std::shared_ptr<VrnBodyInfo> info, ProgressReporter* reporter);
+
   static void convertToBodies(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
                               bool multiThreaded, ProgressReporter* reporter);
   static void convertToBodiesMT(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
@@ -203,6 +207,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
   /// set.
   static void convertTrimLoopSegment(Face::TrimLoopSegment* segment,
                                      VRNTrimLoopSegment const* input);
+
   static void convertCurve3D(WireSet::Wire* wire, VRNCurve3D const* input);
 
   // The functions below are defined in interchange.cpp.

@@ -122,9 +122,9 @@ CARRYLESS std::uint32_t foldBy64(std::uint32_t r, char const*& data, unsigned lo
   }
   for (int i = 1; i < 4; ++i) sums[i] = foldInto(sums[i], sums[i - 1], over16);
   r = fold(fold(0, _mm_extract_epi64(sums[3], 0)), _mm_extract_epi64(sums[3], 1));
-  // The sign extensions of the last three bytes belong to the bytes that follow this data. XORs
-  // them into the register instead, which has the same effect, because the next bytes will be XORed
-  // with the register.
+  // The sign extensions of the last three bytes must be XORed into the bytes behind this data. XORs
+  // them into the register instead. This has the same effect, because the register will be XORed
+  // with those bytes.
   return r ^ static_cast<std::uint32_t>(_mm_cvtsi128_si32(withSigns(__m128i{}, signs)));
 }
 

@@ -20,7 +20,7 @@ enum MatrixNorm : unsigned int {
   NORM_EUCLIDEAN = 2,
   NORM_COLUMN_SUM = 253,
   NORM_FOUR_TIMES_MAXIMUM = 254,
-  /// Only for isEqual: compares element by element instead of computing a norm.
+  /// Makes isEqual compare the matrices element by element, without computing a norm.
   EQUAL_ELEMENTS = 255,
 };
 
@@ -159,8 +159,8 @@ class Mat4 {
   void decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps) const;
 
  private:
-  // A constructor that only the constant `identity` uses. GCC emits no code for a constructor once
-  // a constant has used it, so other code couldn't call it any more.
+  // A constructor that only the constant `identity` uses. If the constant used one of the public
+  // constructors, GCC would emit no code for that constructor, and other code couldn't call it.
   struct ConstantIdentity {};
   consteval explicit Mat4(ConstantIdentity)
       : m_elements{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1} {}

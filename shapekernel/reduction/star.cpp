@@ -315,8 +315,9 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
-  // A point on a border may leave it only when the settings allow it, and only for a target that
-  // lies on no border. The same holds for a point on a feature.
+  // The settings may allow a point on a border to leave it, but only for a target that lies on no
+  // border. The same holds for a point on a feature. (canMoveAlong keeps points on their border in
+  // any case.)
   auto const isHeldBy = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };

@@ -1,9 +1,10 @@
 // Separates the outer void from the voids inside, and keeps only the wrap that faces the outer
 // void.
 //
-// After the dilation, its last layer becomes the wrap. This layer has a component around each
-// component of the grown geometry, and one in each void that the geometry encloses. A flood fill
-// finds the outer void. Components that don't touch the outer void lie inside and are removed.
+// When the geometry has grown, its outermost layer becomes the wrap. This layer has a component
+// around each component of the grown geometry, and one in each void that the geometry encloses. A
+// flood fill finds the outer void. Wrap voxels that don't share a face with the outer void lie
+// inside, and become inner void.
 
 #include <algorithm>
 
@@ -31,7 +32,7 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
   setStates(m_dilationFront, WRAP);
   m_dilationFront.clear();
   tellMemory(2, "getting voxel-sets -> for global volume");
-  // Counting the components takes a flood fill, so it is only done for detailed output.
+  // Counts the components only for detailed output, because this takes a flood fill.
   if (m_verboseLevel >= 2) tell(2, "# outer sets: %1", numOuterVoxelSets());
   reportProgress(numVoxelBlocks());
   return 0;

@@ -4,7 +4,8 @@ namespace pxg::geometry {
 
 namespace {
 
-// All voxels of a layer, and its voxels with the lowest and with the highest x.
+// Bit masks for a layer of 5 x 5 voxels: all voxels, those with the lowest x, and those with the
+// highest x.
 constexpr std::uint32_t LAYER = 0x1FFFFFF;
 constexpr std::uint32_t FIRST_COLUMN = 0x108421;
 constexpr std::uint32_t LAST_COLUMN = FIRST_COLUMN << 4;
@@ -83,8 +84,9 @@ int numRegions(VoxelCube const& voids, VoxelCube starts) {
 
 namespace {
 
-/// Reads the states around a voxel and counts the void regions; see numVoidRegionsInNRing.
-/// stateAt(step) must return the state of the voxel at an offset from the central one.
+/// Counts the separate regions of void that meet around a voxel.
+/// VoxelShrinkWrap::numVoidRegionsInNRing describes the arguments. stateAt(step) must return the
+/// state of the voxel at the offset `step` from the given voxel.
 template <typename StateAt>
 int numVoidRegions(StateAt const& stateAt, unsigned int stopStates, bool innerVoidIsVoid, bool is3D,
                    int ringSize) {

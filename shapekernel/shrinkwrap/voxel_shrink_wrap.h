@@ -46,18 +46,19 @@ struct VoxelShrinkWrapConfig {
   /// While the wrap moves into inner voids, it doesn't enter gaps narrower than this. With 0, it
   /// enters all gaps.
   float blockingGapSize = 0;
-  /// The wrap moves into inner voids by this distance, and then retracts from those that are
-  /// deeper. In the result, only the deeper voids are closed.
+  /// The wrap moves into inner voids by this distance. Then it moves back out of the voids that are
+  /// deeper than this distance. In the result, only these deeper voids are closed.
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;
   /// The distance by which the wrap finally moves inward, without retracting afterwards.
   float finalPenetrationDepth = 0;
-  /// Not 0 to move the wrap outward at its concave corners; see corner_filling.cpp.
+  /// When not 0, the wrap is moved outward at its concave corners; see corner_filling.cpp.
   unsigned char retractNonConvexRegions = 1;
-  /// Not 0 when voxelSize, holeSize, blockingGapSize, penetrationDepth, offset and
-  /// finalPenetrationDepth are percentages of the diagonal of the input's bounding box.
+  /// When not 0, the sizes are percentages of the diagonal of the input's bounding box: voxelSize,
+  /// holeSize, blockingGapSize, penetrationDepth, offset and finalPenetrationDepth.
   unsigned char sizesInPercent = 0;
+  /// Has no effect.
   unsigned char reservedFlag = 0;
   /// The smallest allowed voxel size. It is always a length, never a percentage. Far from the
   /// origin, the voxels may become larger than requested, because they can't be smaller than the
@@ -69,8 +70,8 @@ struct VoxelShrinkWrapConfig {
   /// When there are seed points, the result is the hull of the space around them, seen from within.
   /// Without seed points, it is the hull of the triangles, seen from outside.
   std::vector<Vec3<float>> seedPoints = {};
-  /// Not 0 to thin the wrap by erosion: single voxels are removed as long as this neither joins nor
-  /// splits voids.
+  /// When not 0, the wrap is thinned by erosion: single voxels are removed as long as this neither
+  /// joins nor splits voids.
   unsigned char useErosion = 0;
 };
 
@@ -88,14 +89,15 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // set_up.cpp
 
-  /// Creates an empty grid with a thread pool of its own; see ThreadPool for the meaning of
-  /// `threads`. The reporter must outlive the object. It may be null.
+  /// Creates an empty grid, either with a thread pool of its own or with a shared one. ThreadPool
+  /// describes the meaning of `threads`. The reporter may be null; otherwise, it must outlive the
+  /// object.
   VoxelShrinkWrap(int threads, ProgressReporter* reporter);
   VoxelShrinkWrap(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
   ~VoxelShrinkWrap() override;
 
-  /// Sets how much is printed: 0 for nothing, 1 for the stages of a run, 2 also for the steps of
-  /// each stage.
+  /// Sets how much is printed: 0 for warnings only, 1 also for the stages of a run, 2 also for the
+  /// steps of each stage.
   void setVerboseLevel(int level) { m_verboseLevel = level; }
   int getVerboseLevel() const { return m_verboseLevel; }
   /// Sets the compression level. From level 2 on, blocks are packed while nobody has pinned them.
@@ -119,19 +121,21 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // voxel_access.cpp
 
-  // Give access to single voxels. When `noCheck` is true, and for functions without this parameter,
-  // the voxel must lie in an existing block.
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
   /// Returns the number of voxels along each axis, or 0 for each when there is no domain yet.
   Vec3<int> size() const;
+  /// Returns the number of blocks along each axis.
   Vec3<int> voxelBlockSize() const;
   unsigned long long numVoxels() const;
   bool contains(Vec3<int> const& p) const { return m_voxelDomain.contains(p); }
+  /// Returns the state of a voxel. When `noCheck` is false, voxels outside the domain count as
+  /// outer void. When it is true, the voxel must lie in an existing block.
   unsigned char state(Vec3<int> const& p, bool noCheck) const;
-  /// Returns the state of the voxel with this address, or outer void for a negative address.
+  /// Returns the state of the voxel with this address, or outer void for a negative address. Any
+  /// other address must belong to an existing block.
   unsigned char state(long long voxelAddress) const;
   // Set the state of a voxel, unless the bit of its current state is set in `keep`. The result is
-  // true when the state has changed.
+  // true when the state has changed. The voxel must lie in an existing block.
   bool setState(Vec3<int> const& p, unsigned char state, unsigned char keep);
   bool setState(int x, int y, int z, unsigned char state, unsigned char keep) {
     return setState(Vec3<int>(x, y, z), state, keep);
@@ -169,9 +173,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // triangles with corners extremely far away are left out, because all others would otherwise fall
   // into a single voxel.
 
-  /// Adds the triangles of a mesh. Triangles whose feature has its lowest bit set become secondary
-  /// triangles, which the final wrap doesn't follow.
+  /// Adds the triangles of a mesh. Triangles with an odd feature number become secondary triangles,
+  /// which the final wrap doesn't follow.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod);
+  // Add triangles, either all as primary or all as secondary triangles.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
   void addSTLTriangles(std::vector<Triangle> const& triangles, bool primary, int compressionMethod);
 
@@ -200,8 +205,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // The functions below convert voxels into a mesh. Each function adds faces of voxels to `mesh`
   // and then resolves the non-manifold points of the mesh. A face becomes four triangles when
-  // `split` is true, otherwise two. The clip box is relative to the domain, with coordinates from 0
-  // to 1.
+  // `split` is true, otherwise two. Voxels outside the box `clip` are left out. The coordinates of
+  // this box are relative to the domain, from 0 to 1.
 
   /// Adds the faces between the wrap and the outer void. With `allFaces`, adds all faces of the
   /// wrap's voxels.
@@ -228,8 +233,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// domain. The coordinates are rounded towards 0, so a position less than one voxel below the
   /// domain still counts as inside.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
-  // Return a position in space. In a two-dimensional grid, the z coordinate of the first argument
-  // is also an input: it gives the depth, measured in voxels.
+  // Return a position in space: the center of a voxel, or its corner with the lowest coordinates.
+  // In a two-dimensional grid, the first argument is also an input. Its z coordinate must contain
+  // the depth of the position, measured in voxels.
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
@@ -239,8 +245,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // The functions below write and read the blocks, the results, and everything that a cancelled run
   // needs to continue. This includes layers that are in temporary files.
 
-  /// Writes the shrink-wrap and its grid. Returns the identifier of the chunk, or a null identifier
-  /// on failure.
+  /// Writes the shrink-wrap and its grid. Returns the identifier of the written chunk, or a null
+  /// identifier on failure.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   /// Replaces the whole content of the object. With a null identifier, reads the first shrink-wrap
   /// in the container. Returns false on failure; the object is then as if it had never been set up.
@@ -251,11 +257,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Pack and unpack lists of voxel addresses in place. A list doesn't record whether it is packed;
   // the caller has to remember that.
 
-  /// Sorts and packs a list. Returns false when the packed list would not be smaller, in which case
-  /// it stays unpacked unless `force` is true.
+  /// Sorts and packs a list. When packing would not make the list smaller, leaves it unpacked and
+  /// returns false. With `force`, packs it nevertheless.
   static bool compressBlockVoxelList(std::vector<short>& list, bool force);
-  /// Unpacks a list. `expectedCount` is the number of addresses, if known, so that memory is
-  /// allocated only once; otherwise 0.
+  /// Unpacks a list. Pass the number of addresses as `expectedCount` to allocate memory only once,
+  /// or 0 when the number is unknown.
   static void uncompressBlockVoxelList(std::vector<short>& list, long long expectedCount);
   // Pack and unpack a list of voxel addresses, keeping its order. Packing uses a
   // compression::Method. Null pointers and empty lists are ignored.
@@ -272,6 +278,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     std::array<std::vector<short>, 3> voxelLists;
     /// Sets of voxels that may lie in any block.
     std::array<VoxelLists, 2> globalWorkingSets;
+    /// A number that some jobs return, such as 1 when voxels will join the wrap.
     std::uint64_t result = 0;
     /// Bit i is set when voxelLists[i] is packed.
     unsigned char packedLists = 0;
@@ -297,19 +304,22 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // set_up.cpp
 
   /// Converts the settings into numbers of voxels, and creates the blocks of the domain. Returns
-  /// false when the settings don't allow any blocks. Does nothing when the object has already been
+  /// false when the voxel size is invalid, when the input is too thick for a two-dimensional grid,
+  /// or when the blocks can't be created. Does nothing when the object has already been
   /// initialized.
   bool initialize(BoundingBox<Vec3<float>> const& box, VoxelShrinkWrapConfig const& config,
                   bool twoD);
   /// Converts the given lengths into numbers of voxels, and creates the blocks of the domain. The
-  /// lengths are in the unit of the meshes. Returns false when the settings don't allow any blocks.
+  /// lengths are in the unit of the meshes. Returns false when the voxel size is invalid, when the
+  /// input is too thick for a two-dimensional grid, or when the blocks can't be created.
+  ///
   /// When the domain would have too many voxels, the function returns true without creating blocks,
   /// so that the caller can retry with larger voxels.
   bool initialize(BoundingBox<Vec3<float>> const& box, float voxelSize, float offset,
                   float holeSize, float blockingGapSize, float penetrationDepth,
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
   /// Creates the blocks of the domain, filled with outer void. Returns false when there are too
-  /// many of them.
+  /// many blocks, or not enough memory for them.
   bool makeBlocks();
   // Print a line when the verbose level is at least `level`. The values replace %1, %2 and so on in
   // the text.
@@ -327,12 +337,13 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Advances the progress by this number of steps, and lets the reporter check whether the user
   /// has cancelled.
   void reportProgress(unsigned long long steps);
-  /// Records the last finished stage of the current pass, from which continueRun goes on.
+  /// Records the last finished stage, so that continueRun can go on from there. A run with seed
+  /// points goes through the stages twice, in two passes. The stage belongs to the current pass.
   void setAlgorithmState(int stage) { m_passState = (m_passState & FINAL_PASS) | stage; }
   int getShrinkWrapPassState() const { return m_passState & ~FINAL_PASS; }
 
-  /// Returns the block's field of this layer. Creates the field when there is none. Returns null
-  /// when the layer's id is greater than 63.
+  /// Returns the field that stores the voxel states of a block in the given field layer. Creates
+  /// the field when there is none. Returns null when the id of the layer is greater than 63.
   static VoxelBlockField* request4StatesField(VoxelBlock& block, unsigned int layer);
   VoxelBlock4StatesField& stateField(VoxelBlock& block) const {
     return *static_cast<VoxelBlock4States&>(block).statesField();
@@ -355,10 +366,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void freeBlockThreadData() const { m_blockThreadData.clear(); }
   /// Frees the working data of all blocks that have no voxels in `used`.
   void freeUnusedBlockThreadData(VoxelLists const& used) const;
-  /// Moves the voxels in the working sets of the record to m_globalWorkingSets.
+  /// Moves the voxels in the record's globalWorkingSets to m_globalWorkingSets.
   void transferGlobalWorkingSets(BlockThreadData* record);
-  // Pack or unpack the lists of the record whose bits are set in `mask`. Nothing happens when the
-  // compression level is less than 3.
+  // Pack or unpack voxel lists of the record: voxelLists[i] when bit i of `mask` is set. Nothing
+  // happens when the compression level is less than 3.
   static void packBlockVoxelLists(BlockThreadData* record, unsigned int mask);
   static void unpackBlockVoxelLists(BlockThreadData* record, unsigned int mask);
 
@@ -389,14 +400,16 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // outer_void.cpp
 
-  /// Turns the last layer of the dilation into wrap. Changes nothing and returns NO_VOXEL_SETS when
-  /// this layer is empty, or FAILED when a seed point doesn't lie in a void.
+  /// Turns the outermost layer of the grown geometry into wrap. Changes nothing and returns
+  /// NO_VOXEL_SETS when this layer is empty, or FAILED when a seed point doesn't lie in a void.
   int removeInnerVoxelSets();
-  /// Finds out which void is outside: the void connected with a seed point or, without seed points,
-  /// with the first voxel of the domain becomes outer void. All other void becomes inner void.
+  /// Divides all void into outer and inner void. Void that is connected with a voxel in
+  /// m_seedVoxels becomes outer void. When this list is empty, the void at the first voxel of the
+  /// domain becomes outer void. All other void becomes inner void.
   void makeCleanVoid();
-  // Set the state of all voxels, except those whose current state has its bit set in `keep`. When
-  // the reporter or the pool is null, no progress is reported.
+  // Set the state of all voxels, either in the whole domain or in one block. A voxel keeps its
+  // state when the bit of this state is set in `keep`. When the reporter or the pool is null, no
+  // progress is reported.
   void setStateOfBlocks(unsigned char state, unsigned char keep);
   static void setStateOfBlock(VoxelBlock4States* block, unsigned char state, unsigned char keep,
                               ProgressReporter* reporter, ThreadPoolBase* pool);
@@ -407,14 +420,15 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // contraction.cpp
 
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
-  /// Moves the wrap inward onto the last stored layer of the dilation. Returns false when the layer
-  /// can't be read.
+  /// Moves the wrap inward by one voxel, onto the newest of the layers by which the geometry has
+  /// grown. Returns false when this layer can't be read.
   bool addCompressedLayerToWrap();
 
   // thinning.cpp
 
-  /// Turns the wrap voxels next to one of the voids into that void, unless they share a face with
-  /// geometry or with the other void. Returns the number of these voxels.
+  /// Removes wrap voxels next to a void: next to outer void when `atOuterVoid` is true, otherwise
+  /// next to inner void. The removed voxels join this void. Voxels that share a face with geometry
+  /// or with the other void stay in the wrap. Returns the number of removed voxels.
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid);
   /// Removes the wrap voxels that are not needed to separate the outer void from inner void and
   /// geometry. With `immediate`, voxels are removed one after the other instead of all at once, so
@@ -423,18 +437,26 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // erosion.cpp
 
-  // Erodes the layers in m_erosionLayers. Returns true when voxels were removed.
+  // Erodes each layer of wrap voxels in m_erosionLayers. Returns true when voxels were removed from
+  // the wrap.
   bool erodeLayers();
-  /// Erodes the wrap voxels in `layer`, and removes from the layer those that qualified for
-  /// erosion. When `layer` is m_wrapVoxels, erodes the whole wrap instead and leaves the list
-  /// unchanged. Returns true when voxels were removed.
+  /// Removes those wrap voxels in `layer` that can be removed without joining or splitting voids.
+  /// Returns true when voxels were removed from the wrap.
+  ///
+  /// The removed voxels are also deleted from `layer`. So are voxels that could be removed alone,
+  /// but stay in the wrap because a voxel beside them separates two voids.
+  ///
+  /// When `layer` is m_wrapVoxels, the function processes the whole wrap and doesn't change the
+  /// list.
   bool erodeLayer(VoxelLists& layer);
+  /// Removes voxels from the whole wrap one after the other, so that each decision takes the
+  /// previously removed voxels into account.
   void erodeWrapImmediately();
 
   // corner_filling.cpp
 
-  /// Does one round of corner filling. Returns the number of voxels that the wrap has lost. The
-  /// stage is finished when the result is 0.
+  /// Moves the wrap outward by one voxel at its concave corners. Returns the number of voxels that
+  /// the wrap has lost. The caller repeats this until the result is 0.
   unsigned long long retractNonConvexWrap();
 
   // penetration.cpp
@@ -468,13 +490,14 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_chunk.cpp
 
-  // Write and read the payload of the chunk, without its header.
+  // Write and read the data inside the chunk of a stored shrink-wrap. The public functions of the
+  // same name open and close this chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // Write and read single elements of the payload. `arePacked` tells whether the lists have been
-  // packed by compressBlockVoxelList. Reading lists of voxels fails when a voxel lies outside the
-  // domain of `owner`.
+  // Write and read the lists and records of a stored shrink-wrap. `arePacked` tells whether the
+  // lists have been packed by compressBlockVoxelList. Reading lists of voxels fails when a voxel
+  // lies outside the domain of `owner`.
   static bool serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record);
   static bool deserialize(unsigned int& crc, std::istream& in, LayerRecord& record);
   static bool serialize(unsigned int& crc, std::ostream& out, VoxelLists const& lists,
@@ -504,6 +527,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // the content stays where it is. The file is deleted together with the record.
   bool storeCompressedLayer(LayerRecord& record);
   bool loadCompressedLayer(LayerRecord& record);
+  /// Returns the name, without the folder, of the temporary file for a layer.
   std::string getLayerFileName(int layer) const;
 
   // The functions below are for applications that schedule the steps of a run themselves, as one
@@ -533,8 +557,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// block go to the record's voxelLists[0], the others to its globalWorkingSets[0]. Empties
   /// `front`.
   static void prepareCollectDilatedGeoVoxels(BlockThreadData* record, std::vector<short>* front);
-  /// Collects the voxels into which the wrap grows, in this block and in others, in the record's
-  /// globalWorkingSets[0]; see dilateOuterWrap.
+  /// Finds the voxels into which the wrap grows; see dilateOuterWrap. Adds them to the record's
+  /// globalWorkingSets[0], whether they lie in this block or in others.
   static void prepareDilateOuterWrap(BlockThreadData* record, std::vector<short> const* wrap,
                                      bool faceTestGeometry);
 
@@ -550,38 +574,43 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxelLists[1].
   static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
 
-  /// Finds out how the wrap moves onto a layer. The voxels of the layer that join the wrap go to
+  /// Finds out which voxels change when the wrap moves inward by one voxel. `layer` holds the
+  /// voxels of this block that one step of the dilation has added. Those that join the wrap go to
   /// the record's voxelLists[0], those that become inner void to voxelLists[1]. The wrap voxels
   /// that become outer void in exchange, in this block and in others, go to globalWorkingSets[0].
+  /// With erosion, there are no such wrap voxels.
   static void prepareCompressedLayerToWrap(BlockThreadData* record,
                                            std::vector<short> const* layer);
-  // Return true when a single voxel of a layer joins the wrap. `neighbors` are the addresses of the
-  // voxels that share a face with this voxel. Bit i of `mask` is set when neighbour i belongs to
-  // the wrap. `givingWay` receives the neighbours that become outer void in exchange. For many
-  // voxels, prepareCompressedLayerToWrap is faster.
+  // Return true when a single voxel of a dilation layer joins the wrap as the wrap moves inward.
+  // `neighbors` are the addresses of the voxels that share a face with this voxel. Bit i of `mask`
+  // is set when neighbour i belongs to the wrap. `givingWay` receives the neighbours that become
+  // outer void in exchange; with erosion, there are none. For many voxels,
+  // prepareCompressedLayerToWrap is faster.
   bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
                                                       int mask,
                                                       std::vector<short>& givingWay) const;
   bool prepareCompressedLayerToWrapNeighborCheckGrid(long long const* neighbors, int mask,
                                                      VoxelLists& givingWay) const;
-  /// Removes from the list the voxels that share a face with inner void: these stay in the wrap
-  /// instead of becoming outer void.
+  /// Removes from `givingWay` the voxels that share a face with inner void. These voxels then stay
+  /// in the wrap instead of becoming outer void.
   static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Adds the wrap voxels of the layer that share a face with inner void to the record's
-  /// voxelLists[0].
+  /// Lists voxels that later must not fill concave corners of the wrap: the wrap voxels in `layer`
+  /// that share a face with inner void. Adds them to the record's voxelLists[0]. `layer` holds the
+  /// voxels of this block that one step of the dilation has added.
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
-  /// Moves the voxels that removeWrapVoxelsAtVoid would remove from `wrap` to the record's
+  /// Empties `wrap`. The voxels that removeWrapVoxelsAtVoid would remove go to the record's
   /// voxelLists[1], and all others to voxelLists[2].
   static void prepareRemoveWrapVoxelAtVoid(BlockThreadData* record, std::vector<short>* wrap,
                                            bool atOuterVoid);
   /// Moves the wrap voxels that share a face with inner void or geometry to the record's
   /// voxelLists[0], and all others to voxelLists[1].
   static void lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record, std::vector<short>* wrap);
-  /// Distributes the wrap voxels in the record's voxelLists[0]. Those that share a face with outer
-  /// void or geometry go to voxelLists[2]. Of the others, those that share a face with inner void
-  /// stay in voxelLists[0], and the rest go to voxelLists[1].
+  /// Distributes the wrap voxels in the record's voxelLists[0] among all three lists:
+  ///   - voxelLists[2] receives the voxels that share a face with outer void or geometry.
+  ///   - voxelLists[0] keeps those of the other voxels that share a face with inner void.
+  ///   - voxelLists[1] receives the rest.
   static void lockWrapVoxelsToOuterVoid(BlockThreadData* record);
   /// Turns the voxels in the record's voxelLists[1] into outer void.
   static void setWrapVoxelsToVoid(BlockThreadData* record);
@@ -589,21 +618,24 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxelLists[0] into inner void.
   static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
 
-  /// Finds the wrap voxels that can be eroded. Moves them to the record's voxelLists[0], and
-  /// removes them from `wrap` and `layer`. When `layer` is not null, only its voxels are
-  /// considered. Adds to `kept` the wrap voxels that must stay in this round. All jobs can share
-  /// the same `kept`.
+  /// Finds the wrap voxels that can be eroded, and moves them from `wrap` to the record's
+  /// voxelLists[0]. When `layer` is not null, considers only the voxels in `layer`, and also
+  /// removes the voxels that it has found from `layer`.
+  ///
+  /// Adds to `kept` the wrap voxels that must not be removed in the current round of erosion. All
+  /// jobs can share the same `kept`.
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
-  // Find the neighbours of `voxel` that must stay in the wrap because `voxel` separates two voids,
-  // and add them to `kept`. Where `voxel` shares a face with outer void, these are the wrap voxels
-  // beside it in the directions parallel to that face.
+  // Add to `kept` the neighbours of `voxel` that must stay in the wrap because `voxel` separates
+  // two voids. These are the wrap voxels beside `voxel`, in the directions parallel to a face that
+  // `voxel` shares with outer void. For prepareErodeLayerBlock, all neighbours of `voxel` must lie
+  // in the same block.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
 
-  /// Collects the outer void in concave corners of the wrap in the record's globalWorkingSets[0].
-  /// The `result` of the record is 1 when there is some, otherwise 0.
+  /// Finds the outer void voxels in concave corners of the wrap, and adds them to the record's
+  /// globalWorkingSets[0]. Sets the record's `result` to 1 when there are any, otherwise to 0.
   static void collectRetractNonConvexWrapCandidates(BlockThreadData* record,
                                                     std::vector<short> const* wrap);
   // Collect the outer void in concave corners beside a single wrap voxel, in a three- or
@@ -649,8 +681,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // voxel_sets.cpp
 
-  /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
-  /// belonged to the wrap before are in no component. Empties the lists of the layer.
+  /// Turns the outermost layer of the grown geometry into wrap and finds the connected components
+  /// of this layer. Voxels that belonged to the wrap before are in no component. Empties the lists
+  /// in m_dilationFront, which have held the layer.
   void getVoxelSets(VoxelSets& sets);
   /// Does the same as getVoxelSets for a single block. `front` must contain the voxels of the last
   /// dilation layer in this block. The function empties it.
@@ -709,7 +742,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     FINAL_VOID_CLEANED = 15,
     FINISHED = 255,
   };
-  /// Added to the number of the stage during the second of two passes.
+  /// Added to the number of the stage during the second pass of a run. Only runs with seed points
+  /// have two passes.
   static constexpr int FINAL_PASS = 128;
 
   enum Result : int { DONE = 0, CANCELLED = 1, FAILED = -1, NO_VOXEL_SETS = -2, UNREADABLE = -3 };
@@ -718,23 +752,31 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Voxels that a run turns into geometry at its end. The library itself adds none; derived
   /// classes can do so.
   VoxelLists m_keepAsGeometryVoxels;
-  /// The wrap of the first of two passes. During the second pass, it is treated as geometry.
+  /// The wrap that the first pass of a run with seed points has created. During the second pass,
+  /// these voxels are geometry.
   VoxelLists m_temporaryGeometryVoxels;
   /// The voxels that the last dilation step has added.
   VoxelLists m_dilationFront;
-  /// The layers of the dilation, one for each step, the newest last. The contraction removes them
-  /// again in reverse order.
+  /// The layers of voxels by which the geometry has grown, the newest last. When the wrap shrinks
+  /// back, each step moves it onto the last layer and removes this layer from the list.
   std::list<LayerRecord> m_compressedLayers;
-  /// The voxels that each step of the contraction has added to the wrap. `serialize` doesn't store
-  /// this list.
+  /// Layers of wrap voxels that erodeLayers thins. The first layer is the whole wrap before it
+  /// shrinks. Each step in which the wrap shrinks adds a layer with the voxels that have joined the
+  /// wrap.
+  ///
+  /// `serialize` doesn't store this list. A run that continues after reading starts again with the
+  /// whole wrap as the first layer.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
   /// Element BLOCKED_VOXELS stays from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
-  /// The index in m_globalWorkingSets of the voxels that the wrap must not enter. For the corner
-  /// filling, these are the voxels that joined the wrap during the contraction and share a face
-  /// with inner void. For the penetration, they are the entrances of narrow gaps.
+  /// The index in m_globalWorkingSets of the voxels that the wrap must not enter.
+  ///
+  /// While concave corners are filled, these are voxels that joined the wrap when it shrank, and
+  /// that shared a face with inner void. While the wrap moves into inner voids, they are the
+  /// entrances of narrow gaps.
   static constexpr std::size_t BLOCKED_VOXELS = 2;
+  /// The working data of jobs that process one block, by the keys of the blocks.
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
   /// The position of the minimum corner of the first voxel.
@@ -762,16 +804,23 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_numProgressSteps = 0;
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
-  /// When true, all triangles of a mesh are primary, whatever their features. The second member
-  /// keeps the configured value while the first of two passes sets the flag.
+  /// When m_ignoreTriangleFeatures is true, addMesh adds all triangles as primary ones, whatever
+  /// their features. The first pass of a run with seed points sets this flag.
+  /// m_savedIgnoreTriangleFeatures keeps the original value, which is restored for the second pass.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
+  /// When true, the first pass of a run with seed points uses voxels of twice the size.
   bool m_doubleFirstPassVoxelSize = true;
+  /// When true, the last pass of a run deletes the input triangles after it has marked their
+  /// voxels.
   bool m_releaseInputTriangles = true;
   bool m_retractNonConvexRegions = true;
   bool m_useErosion = false;
-  /// The last finished stage, plus FINAL_PASS during the second of two passes.
+  /// The last finished stage. During the second pass of a run with seed points, FINAL_PASS is
+  /// added.
   int m_passState = 0;
-  /// True when a finished run has failed. `serialize` doesn't store this flag.
+  /// True when a finished run has failed. Further calls of continueRun then return the failure
+  /// again. `serialize` doesn't store this flag, so they return success after the object has been
+  /// read back.
   bool m_hasFailed = false;
 
   std::vector<Vec3<float>> m_seedPoints;
@@ -808,12 +857,15 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Replaces the list by the voxels that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
   int largestGapSize() const;
-  // The three functions below are helpers of the jobs on single blocks.
   bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
+  /// Pins the block and adds its key to `pinned`, unless the key is already there.
   void pinOnce(long long key, std::set<long long>& pinned) const;
+  /// Advances the progress by one step, for a job on a single block.
   void countJob() const;
-  // Access the lists of a record, which the application may have packed.
+  /// Replaces a list of the record by `voxels`, and records that this list isn't packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);
+  /// Returns the voxels of the record's list with the index `list`, unpacked if necessary, and
+  /// empties this list.
   static std::vector<short> takeList(BlockThreadData& record, unsigned int list);
   bool penetrateAndRetract();
   bool penetrate(int& stepsLeft, int numSteps, bool isRetractedLater);

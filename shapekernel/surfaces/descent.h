@@ -140,8 +140,9 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Evaluation const there = evaluateAt(next);
-    // The surface is connected here if the gap is small. The limit also depends on the length of
-    // the surface, because small models have smaller gaps.
+    // The search stays on its side if the distance to the query point would grow by more than
+    // `gap`, because the surface isn't connected there. The limit also depends on the length of the
+    // surface: small models have smaller gaps.
     double const length = std::sqrt(here.sqrSpeed(axis)) * (range.last - range.first);
     double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
     bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
@@ -198,8 +199,8 @@ class Descent {
   }
 
   /// If a step leaves the ranges, replaces it by the best step within them: one parameter ends at
-  /// its bound, and the other is adjusted to that. Without the adjustment, the step would lead far
-  /// away from the closest point where the tangents are nearly parallel.
+  /// its bound, and the other is adjusted to that. Where the tangents along u and v are nearly
+  /// parallel, a step without this adjustment would end far away from the closest point.
   void keepInRange(Evaluation const& here, Bends const& bends, double* move) const {
     double const newton[2] = {move[0], move[1]};
     double least = std::numeric_limits<double>::max();

@@ -8,17 +8,18 @@
 
 namespace pxg::geometry {
 
-/// Converts distances on a surface to distances in its domain.
+/// Converts distances on a surface to distances in its domain, which are called steps.
 ///
 /// The data is a pyramid. Level 0 has one entry for each patch, and each block of a higher level
-/// combines two by two blocks of the level below. The longest interval and the largest length of a
-/// block give a lower bound for its steps. So the search for the shortest step can skip nearly all
+/// combines two by two blocks of the level below. A block stores enough to compute a lower bound
+/// for the steps of all its patches. So the search for the shortest step can skip nearly all
 /// patches.
 class StepPyramid {
  public:
-  /// Bounds for the lengths of a patch in space, or of all patches of a block.
+  /// Upper bounds for the lengths of a patch in space, or of all patches of a block.
   struct Lengths {
-    /// The largest length along u and along v.
+    /// The length along u and the length along v: those of the patch, or the largest ones of all
+    /// patches in the block.
     double along[2];
     /// The length of the shortest patch, where the length of a patch is the larger one of its
     /// lengths along u and along v.
@@ -39,6 +40,7 @@ class StepPyramid {
   /// whose intervals lie between `first` and `last`.
   double shortestStep(math::Vec2<int> const& first, math::Vec2<int> const& last, double distance,
                       double least) const;
+
   std::size_t sizeInMemory() const;
 
  private:

@@ -246,10 +246,13 @@ bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
   return true;
 }
 
-/// True when each inner sample is so close to its partner that a projected sample would only be
-/// merged with the partner. Then no projection is needed. With onLines, each partner must also lie
-/// on a sample line of its surface. Any other partner could be replaced by the projected sample
-/// when the two are merged.
+/// True when no inner sample needs to be projected onto the other segment: each one is so close to
+/// its partner, the corresponding sample there, that the projected sample would only be merged with
+/// the partner.
+///
+/// With onLines, each partner must also lie on a sample line of its surface. Merging prefers
+/// samples on sample lines. Any other partner could be replaced by the projected sample, which then
+/// has to be computed.
 bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
               bool onLines) {
   std::size_t const count = samples.size();

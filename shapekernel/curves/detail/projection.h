@@ -35,7 +35,7 @@ inline double distanceToRange(double x, double centre, double halfWidth) {
 
 }  // namespace detail
 
-/// Returns the parameter of the best sample on the knot intervals from `first` to `last`.
+/// Returns the parameter of the best sample between the knots with the indices `first` and `last`.
 ///
 /// bound(estimate) returns a lower bound for the distances in an interval. The interval with the
 /// smallest bound is sampled first. Others are sampled only if their bound is no greater than the
@@ -48,8 +48,8 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
   first = std::clamp(first, 0, numKnotIntervals() - 1);
   last = std::clamp(last, first + 1, numKnotIntervals());
-  // During an edit, the estimates may still be those of the curve before the edit, which may have
-  // had fewer knot intervals.
+  // Leaves out knot intervals without an estimate of the number of samples. Such intervals exist
+  // only during an edit, when the estimates may still be those of the old curve.
   last = std::min(last, int(m_numSamplesEstimation.size()));
   SmallArray<double, 64> bounds(std::max(0, last - first));
   std::transform(m_numSamplesEstimation.data() + first,
