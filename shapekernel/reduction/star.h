@@ -98,9 +98,9 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns true when the point may move into any of its neighbours. Returns false also when only
   /// a slower check of each neighbour could tell.
   bool areAllCollapsesPermitted() const;
-  /// Returns true when the point may move along the edge to its other end.
-  /// Edges that an earlier check has refused, because their collapse would make the surface
-  /// non-manifold, are excluded.
+  /// Returns true when the point may move along the edge to its other end. Also returns false for
+  /// edges that an earlier check has refused because their collapse would make the surface
+  /// non-manifold.
   bool canMoveAlong(unsigned int edge) const;
   /// Returns true when moving the point into this neighbour fails for the same reason as last time:
   /// two new triangles would bend too sharply at the edge between them. Only tests the edge at
