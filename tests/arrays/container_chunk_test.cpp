@@ -93,7 +93,7 @@ std::string smallContainer(U32 version) {
     f(U64(20), U64(0), U32(0), NO_ID);
     f(U64(0), U64(1), NO_ID, U32(0));
     f(U64(8), U64(NO_ID), U64(20), U64(0));
-  } else {  // old versions: next list before previous one, free ids not linked
+  } else {  // old versions store the next list before the previous one, and don't link free ids
     f(U64(8), U64(2), U32(2), U32(3));
     f(U64(1) << 60, U64(5), U32(0), U32(0));
     f(U64(20), U64(0), NO_ID, U32(0));

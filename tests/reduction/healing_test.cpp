@@ -301,7 +301,8 @@ TEST(HealingOperator, ATriangleThatLacksAPointDoesNotClaimTheNeighbourOfAnother)
   for (int p = 0; p < 6; ++p) mesh.addPoint(Vec3<float>(p % 3 == 1, p == 2, p == 5));
   mesh.addTriangle(0, 1, 1000);
   mesh.addTriangle(1, 0, 2);
-  // the edge from point 3 to point 4 coincides with that of the other two triangles
+  // This triangle has points of its own. Its edge from 3 to 4 lies on the common edge of the other
+  // two triangles.
   mesh.addTriangle(3, 4, 5);
   mesh.buildNeighborInfo(false, false);
   EXPECT_TRUE(heal(mesh));

@@ -121,7 +121,8 @@ TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
       [](double x, double y) { return std::abs(x - 0.5) < 0.25 && std::abs(y - 0.5) < 0.25; },
   };
   for (auto const& region : regions) {
-    // With meet, the regions touch each other in the texture along the lower border of the sheet.
+    // If `meet` is true, the regions touch each other in the texture along the lower border of the
+    // sheet.
     for (bool const meet : {false, true}) {
       SCOPED_TRACE(2 * (&region - regions) + meet);
       RawMesh mesh = test::sheet(16, [](double, double) { return 0; });

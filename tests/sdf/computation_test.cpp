@@ -56,7 +56,7 @@ int visitVoxels(SignedDistanceField const& field, Visit const& visit) {
 }
 
 /// Returns the number of voxels without a distance near a sphere around the origin. Only counts
-/// voxels whose centres are less than width voxels away from the sphere.
+/// voxels whose centres are less than `width` voxels away from the sphere.
 int numMissing(SignedDistanceField const& field, float radius, float width) {
   int missing = 0;
   Vec3<int> low, high, p;

@@ -30,8 +30,8 @@ TEST(Sqrt3Mesh, RefinesOnlyWhatATriangleNeeds) {
   ASSERT_TRUE(mesh.subdivide(0));
   EXPECT_EQ(mesh.numTriangles(), 42u);
   EXPECT_EQ(mesh.triangleLevel(0), 1u);
-  // The triangle now has an odd level. Refining it again splits the triangle on the other side of
-  // its edge.
+  // The triangle now has an odd level: its first edge must still be flipped. Refining the triangle
+  // again splits the triangle beyond this edge, then flips the edge.
   unsigned int const beyond = mesh.triangleFromEdge(mesh.neighbor(0));
   ASSERT_TRUE(mesh.subdivide(0));
   EXPECT_EQ(mesh.numTriangles(), 44u);
