@@ -72,7 +72,7 @@ TYPED_TEST(Memories, FillTheLowestHolesWithTheHighestElements) {
   }
 }
 
-TEST(ArrayMemory, DoublesAndTakesItsOwnElements) {
+TEST(ArrayMemory, DoublesItsCapacityAndCanAppendItsOwnElements) {
   ArrayMem memory(ArrayMemBase::TYPE_UINT, 1);
   unsigned int value = 41;
   std::vector<unsigned int> capacities;
@@ -119,7 +119,7 @@ TEST(Slots, AreFoundAcrossTheWordsOfTheirBits) {
   EXPECT_EQ(memory.currentMaxId(), NO_ID);
 }
 
-TEST(StoredMemory, HoldsItsWholeRoomAndReadsBackOnlyIntoTheSame) {
+TEST(StoredMemory, IncludesItsSpareRoomAndIsReadOnlyIntoTheSameCapacity) {
   ArrayMem memory(ArrayMemBase::TYPE_FLOAT, 1);
   for (float const value : {1.0f, 2.0f, 3.0f}) memory.pushBack(&value);
   std::stringstream stream;

@@ -79,7 +79,7 @@ TEST(SamplePayloads, CountAnyNumberOfValues) {
   }
 }
 
-TEST(SamplePayloads, BelongToTheirBody) {
+TEST(SamplePayloads, AreRefusedByAnotherBody) {
   Bytes const payload = encoded(makeSampledBody());
   Body other = makeCylinder(), fewerSegments = makeSampledBody();
   EXPECT_FALSE(decode(payload, other));

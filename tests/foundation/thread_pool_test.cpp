@@ -139,7 +139,7 @@ TEST(ThreadPool, ShutsDownWithOrWithoutTheQueuedJobs) {
   }
 }
 
-TEST(ThreadPool, HasAFormThatRunsJobsAtOnce) {
+TEST(ThreadPool, HasADebugVersionThatRunsJobsImmediately) {
   ThreadPoolDebug pool(0, 250, nullptr);
   EXPECT_EQ(pool.numThreads(), ThreadPoolBase::numSystemCPUs(true));
   bool done = false;

@@ -141,7 +141,7 @@ TEST(StoredMesh, IsReadBackUnchanged) {
   }
 }
 
-TEST(StoredMesh, HasTheseBytesForItsMembers) {
+TEST(StoredMesh, StoresItsMembersInAFixedFormat) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 2, 1}, {0, 1, 2}, {0, 2, 1}});
   mesh.createChartIdxArray(0);
   mesh.createTexCoords(1);

@@ -155,7 +155,7 @@ TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
   }
 }
 
-TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOwn) {
+TEST(KeptFeatures, APoleIsReducedEvenIfEachTriangleHasItsOwnPartOfTheTexture) {
   // A flat disc: two rings of points around a point in the middle. The cylinder is flattened, and
   // the triangles of its bottom are removed.
   RawMesh mesh = test::cylinder(32, 1);
@@ -212,7 +212,7 @@ TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
   });
 }
 
-TEST(KeptFeatures, WhatMayNotGoStays) {
+TEST(KeptFeatures, PointsThatMayNotBeRemovedStay) {
   struct Case {
     void (*forbid)(ReduceData&);
     bool border, crease, inside;  // true when points there are removed

@@ -113,7 +113,7 @@ double volumeOf(RawMesh const& mesh) {
   return sum;
 }
 
-TEST(Remeshing, AWallMuchThinnerThanTheEdgesKeepsItsShapeAndTheirLength) {
+TEST(Remeshing, WallsMuchThinnerThanTheEdgeLengthKeepTheirShapeWithoutLongEdges) {
   for (bool const isBent : {false, true}) {
     RawMesh mesh = cube(isBent ? 40 : 1, 10);
     mesh.points()->forEachUsed([&](unsigned int p) {

@@ -184,7 +184,7 @@ TEST(MeshDistance, IsThereAllAroundTheSurfaceThatAnOffsetHasMoved) {
   });
 }
 
-TEST(MeshDistance, FillsABoxThatTheFieldPlaces) {
+TEST(MeshDistance, FillsABoxWhosePositionTheFieldDetermines) {
   ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
   computation.addSTLTriangles(sphereOf(10, 40), true, 0);
   auto const field = newField({-20, -20, -20}, 2);

@@ -127,7 +127,7 @@ TEST(NearestTriangle, TellsTheInsideOfAnyClosedSolid) {
   }
 }
 
-TEST(NearestTriangle, SeesThroughWallsWithinASolid) {
+TEST(NearestTriangle, IgnoresWallsInsideASolid) {
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-1, 3);
   Vec3<float> const size(1, 2, 1.5f);
@@ -264,7 +264,7 @@ TEST(NearestTriangle, TellsTheSideOfASurfaceByItsPlanesWhereItEnds) {
   }
 }
 
-TEST(NearestTriangle, IsTheSameForASinglePlaceStepByStep) {
+TEST(NearestTriangle, IsTheSameWhenFoundStepByStep) {
   using Mesh = ComputeSignedDistanceFieldOfTriangleMesh;
   auto const mesh = weldedMesh(wedgeOf({1, 1, 1}));
   ThreadPoolDebug pool(1, 250, nullptr);

@@ -40,7 +40,7 @@ TEST(Sqrt3Mesh, RefinesOnlyWhatATriangleNeeds) {
   EXPECT_TRUE(mesh.consistencyCheck());
 }
 
-TEST(Sqrt3Mesh, TellsWhatIsWrongWithItsLevels) {
+TEST(Sqrt3Mesh, TheConsistencyCheckFindsWrongLevelsAndOrphanedPoints) {
   struct Mesh : Sqrt3Mesh {
     using Sqrt3Mesh::changeTriangleLinkLevel;
   };
@@ -78,7 +78,7 @@ TEST(Sqrt3Mesh, GroupsTrianglesByWhereTheyComeFrom) {
   for (unsigned int t = 0; t < 24; ++t) EXPECT_EQ(all[t], t);
 }
 
-TEST(Sqrt3Mesh, CopiesGoOnWhereTheirSourceStands) {
+TEST(Sqrt3Mesh, CopiesCanBeRefinedAndUndoneLikeTheirSource) {
   Sqrt3Mesh const start = octahedron();
   Sqrt3Mesh mesh = start;
   ASSERT_TRUE(mesh.subdivide() && mesh.subdivide(3));
@@ -224,7 +224,7 @@ TEST(Sqrt3Mesh, HasTheNormalsOfASphereInAnyUnit) {
   }
 }
 
-TEST(Sqrt3Mesh, IsListedForPeople) {
+TEST(Sqrt3Mesh, CanBePrintedAsText) {
   std::ostringstream out;
   meshOf({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}).dump(out);
   EXPECT_EQ(out.str(),

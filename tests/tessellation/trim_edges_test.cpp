@@ -191,7 +191,7 @@ TEST(BodyTessellator, AWallWhoseTrianglesCollapseLeavesTheLids) {
   EXPECT_NEAR(MeshFacts(*tessellate(body, {}).global).area, 2 * 25 * pi, 5);
 }
 
-TEST(BodyTessellator, AWallThatASeamOrAnEdgeTouchesTurnsItsDiagonal) {
+TEST(BodyTessellator, AWallStaysClosedWhereASeamOrAnEdgeTouchesIt) {
   for (Body body : {makeCylinder(5, 10), makePrism({{5, 0}, {-5, 5}, {-5, -5}}, 10)}) {
     int const numFaces = body.numFaces();
     double const volume = MeshFacts(*tessellate(body).global).volume;
@@ -217,7 +217,7 @@ TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
   EXPECT_NEAR(MeshFacts(*tessellate(body, config).global).area, 13, 1e-4);
 }
 
-TEST(BodyTessellator, SamplesOfASegmentAreRefinedToTheDistanceAndFoundOnesStandInOrder) {
+TEST(BodyTessellator, SegmentSamplesKeepWithinTheDistanceAndInsertedOnesAreInOrder) {
   struct Sampler : BodyTessellator {
     using BodyTessellator::BodyTessellator;
     using BodyTessellator::getAdaptiveSegmentParametrization;

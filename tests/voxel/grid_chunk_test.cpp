@@ -169,7 +169,7 @@ TEST(StoredGrid, IsReadWithoutTheLayersThatTheReaderDoesNotKnow) {
   EXPECT_NEAR(static_cast<HalfField*>(block.fieldPtr(layer))->getValue(5), -1, 0.01);
 }
 
-TEST(DamagedGrid, IsNotedByTheChecksumsOfItsSections) {
+TEST(DamagedGrid, IsDetectedByTheChecksumsOfItsSections) {
   Grid grid;
   grid.fill(grid.block(1, 2, 3), 2);
   std::string const payload = grid.stored();
