@@ -100,8 +100,8 @@ class SHAPEKERNEL_EXPORT Body {
   /// Returns the ids of all shells, in the order in which they first occur in the list of faces.
   Array<unsigned int> shellIds() const;
   Array<unsigned int> facesOfShell(unsigned int id) const;
-  /// Sets a transform that all surfaces of a shell share. Faces that join the shell later don't get
-  /// it.
+  /// Sets a transform that all surfaces of a shell share. Faces that are assigned to the shell
+  /// later, by setShellId, don't get it.
   void setShellEvalTransform(unsigned int id, SmartPtr<NURBSSurface::EvalTransform> transform);
   SmartPtr<NURBSSurface::EvalTransform> shellEvalTransform(unsigned int id) const;
   /// Returns all shell transforms by shell id.
@@ -132,8 +132,11 @@ class SHAPEKERNEL_EXPORT Body {
   /// Reorders the faces: face i becomes the one that had the index order[i].
   void reorderFaces(std::vector<unsigned int> const& order);
   // Move all faces of another body into this one and leave the other body empty. If shellId is
-  // 0xFFFFFFFF, the faces keep their shell ids. Otherwise all of them join the shell with this id.
-  // They keep their position in space even if that shell has a transform.
+  // 0xFFFFFFFF, the faces keep their shell ids. If the other body has a transform for a shell, it
+  // then replaces the transform that this body has for the shell with the same id.
+  //
+  // Otherwise all moved faces join the shell with the id shellId. They keep their position in space
+  // even if that shell has a transform.
   void appendBody(Body& other, unsigned int shellId);
   void insertBody(unsigned int position, Body& other, unsigned int shellId);
   /// Does nothing and returns false: merging isn't implemented.
@@ -230,7 +233,7 @@ class SHAPEKERNEL_EXPORT Body {
   // sewing/duplicate_faces.cpp
   /// Finds faces that cover the same region of the same shape. Returns a set of face indices for
   /// each group of equal faces. The first face of a group is left out unless includeReference is
-  /// set.
+  /// set. Faces without loops, and faces with almost no area, are never reported.
   ///
   /// With the parameter `faces`, only these faces are compared; here an empty set means no faces.
   /// Without it, all faces are compared.
@@ -241,13 +244,15 @@ class SHAPEKERNEL_EXPORT Body {
   bool deleteDuplicateFaces(double tolerance, ProgressReporter* reporter);
 
   // body_cleanup.cpp
-  /// Deletes faces that have no more than this area. Returns the indices that they had.
+  /// Deletes faces whose area is not larger than minArea; see Face::isDegenerated. Returns the
+  /// indices that they had.
   Array<int> deleteEmptyFaces(double const& minArea);
   /// Deletes trim segments that are shorter than minLength. With keepLinked, segments that have a
   /// neighbour stay.
   ///
   /// A face whose outer loop loses all its segments is deleted if deleteEmptyFaces is set.
-  /// Otherwise the face gets a new loop along the four sides of its domain.
+  /// Otherwise the face gets a new loop along the four sides of its domain, and so does each face
+  /// that had no loops before.
   bool deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked = false);
   bool clampTrimmingLoops(double maxDistance, double tolerance);
   void forceClosedTrimmingLoops(double tolerance);
@@ -324,8 +329,10 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/segment_splitting.cpp
   /// Splits segments that have no neighbour. Splits them where segments of other faces end on them
-  /// or, with boundaryKnotPoints, where knot lines of other faces end on them. With
-  /// splitAtG1Breaks, first splits segments at their own corners.
+  /// or, with boundaryKnotPoints, where knot lines of other faces end on them.
+  ///
+  /// With splitAtG1Breaks, first splits segments at their own corners. This also splits segments
+  /// that have a neighbour, and removes their links.
   ///
   /// Ends of segments and knot lines are ignored where the normals of the two faces differ by no
   /// more than normalAngle, in degrees. With 0, none are ignored.
@@ -337,8 +344,9 @@ class SHAPEKERNEL_EXPORT Body {
                              bool splitAtG1Breaks);
 
   // sewing/duplicate_faces.cpp
-  /// Returns whether surface b covers the region of surface a that is inside the outer loop of its
-  /// face. With compareBoxes, the boxes of both surfaces in space have to be equal as well.
+  /// Returns whether surface b covers the region of surface a that is inside the box of its face's
+  /// outer loop. Only the middle half of this region is tested. With compareBoxes, the boxes of
+  /// both surfaces in space have to be equal as well.
   bool checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
                               bool compareBoxes) const;
   bool checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,

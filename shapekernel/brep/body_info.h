@@ -20,7 +20,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   static constexpr unsigned int EMPTY_FACE_START_TRIANGLE_IDX = 0xFFFFFFFE;
 
   /// Bits for setInfoFromBody, which select its steps. RESIZE makes the number of records equal to
-  /// the number of faces. Each of the other bits fills in the values that it names.
+  /// the number of faces. Without it, there may not be more records than faces. Each of the other
+  /// bits fills in the values that it names.
   static constexpr unsigned int RESIZE = 1;
   static constexpr unsigned int BOUNDING_BOXES = 4;
   static constexpr unsigned int NEIGHBORS = 8;
@@ -32,7 +33,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
     struct NeighborInfo {
       // index of the adjacent face; NO_ID if there is none in this body
       unsigned int neighborFaceIdx = NO_ID;
-      float maxAngle = 180;  // largest angle between the normals of the two faces
+      // largest angle between the normals of the two faces; -1 if the edge is too short to tell
+      float maxAngle = 180;
       Vec3<float> avgNeighborNormal;
       float maxNormalDeviation = 0;  // largest angle of the neighbour's normals to their mean
     };

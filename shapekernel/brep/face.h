@@ -133,8 +133,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
   /// Returns whether a segment lies on a side of the domain, on the whole side or on a piece of it.
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
-  /// Returns true when the area of the surface, or the area of the region inside loop 0, is not
-  /// larger than minArea.
+  /// Returns true when the surface is empty or its area is smaller than minArea, or when the area
+  /// of the region inside loop 0 is not larger than minArea.
   bool isDegenerated(double const& minArea) const;
   /// Reparametrizes the surface so that its domain is the unit square, and maps all curves in the
   /// domain to the new parameters. Does nothing for a face without loops.
@@ -159,8 +159,9 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool fixOrientation(bool segmentsOnly);
 
   // loop_area.cpp
-  /// Straightens segments of loop 0 that meet on a collapsed side of the domain (a side that is a
-  /// single point in space).
+  /// Corrects corners of loop 0 on a collapsed side of the domain (a side that is a single point in
+  /// space). Where two straight segments meet on such a side, each of them is moved so that it
+  /// reaches the side at a right angle.
   void fixClosedCornerLoop();
 
   // sewing/segment_match.cpp

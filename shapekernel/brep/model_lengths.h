@@ -28,8 +28,8 @@ constexpr double AMBIGUOUS_EDGES = 0.01;
 constexpr double EDGE_SEARCH = 5e-4;
 /// Sides of surfaces that are shorter than this get no neighbours.
 constexpr double SHORTEST_SIDE = 0.5;
-/// Links along edges that are shorter than this are often wrong. They only help to decide whether
-/// two faces agree in orientation if all edges of one of the faces are that short.
+/// Links along edges that are shorter than this are often wrong. When faces are grouped by their
+/// orientation, such a link only counts if all edges of one of its two faces are that short.
 constexpr double SHORTEST_ORIENTING_EDGE = 0.25;
 /// The angle between two faces isn't measured across edges that are shorter than this.
 constexpr double SHORTEST_MEASURED_EDGE = 0.01;
@@ -57,7 +57,9 @@ constexpr double FAR_FROM_SURFACE = 100;
 /// sample is moved to the crossing, and no new sample is added. Used only for meshes that may have
 /// any distance from their surface; for all others see NEAR_SAMPLE_FRACTION.
 constexpr double NEAR_SAMPLE = 0.01;
-/// A surface row ends where the sides of two neighbouring surfaces are farther apart than this.
+/// When a body is meshed, a surface row ends where the sides of two neighbouring surfaces are
+/// farther apart than this. Sample lines and cuts count as continued in the next surface if the gap
+/// is no larger.
 constexpr double SIDE_GAP = 0.1;
 /// For cells of a surface that are folded in space: the points of such a cell are rounded onto a
 /// raster with the step CELL_RASTER, and points within SAME_CELL_POINT of each other are merged.

@@ -80,7 +80,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   void boundaryPoints(Vec3<double>& start, Vec3<double>& end) const;
   void boundaryPoints(Vec3<double>& start, Vec3<double>& end, Vec2<double>& start2D,
                       Vec2<double>& end2D) const;
-  /// Reverses the curve. The stored samples and the 3D curve keep their direction.
+  /// Reverses the curve, and updates hasNeighborSameOrientation on both sides of the link. The
+  /// stored samples and the 3D curve keep their direction.
   void swapDirection() override;
 
   // segment_links.cpp

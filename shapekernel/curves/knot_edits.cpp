@@ -144,8 +144,8 @@ bool isWithinTolerance(PointRows const& rows, int first, std::span<double const>
 }
 
 /// Removes one copy of an inner knot if the curve then moves by no more than the tolerance;
-/// otherwise returns false and changes nothing. `end` is the index after the last control point
-/// that the copy affects.
+/// otherwise returns false and changes nothing. `end` is the index of the last control point that
+/// the copy affects, plus 2: the check also reads the point after that one.
 ///
 /// The insertion of a knot replaces some control points by weighted means of neighbouring ones.
 /// This function reverses that: from the present points it computes the points before the
@@ -208,9 +208,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   return true;
 }
 
-/// Removes one copy of the first or last knot, together with its control point, if that point lies
-/// within the tolerance of the next one. Returns false if it doesn't, or if no knot interval would
-/// be left. `remaining` is the knot vector without the copy.
+/// Removes one copy of the first or last knot, together with the control point next to the end
+/// point, if these two points lie within the tolerance of each other. Returns false if they don't,
+/// or if no knot interval would be left. `remaining` is the knot vector without the copy.
 bool removeEndCopy(KnotVector const& remaining, bool atStart, double tolerance,
                    PointRows const& points, ShrinkingRows& rows) {
   static constexpr double DIFFERENCE[] = {1, -1};

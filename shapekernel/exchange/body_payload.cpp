@@ -412,7 +412,8 @@ void BodyRecords::build(Body& body) const {
   link(segments);
 }
 
-/// Sets one segment. Segments that shared a curve in space when they were stored share one again.
+/// Sets one segment. Segments that name the same curve in space share it. Payloads that this
+/// library writes contain a separate curve for each segment, even if the segments shared one.
 void BodyRecords::setSegment(std::size_t i, Segment& segment, Array<SmartPtr<Curve3D>>& curves3D,
                              std::size_t& numCurves3D) const {
   m_segments.set(i, segment);

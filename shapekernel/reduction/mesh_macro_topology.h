@@ -63,7 +63,8 @@ class SHAPEKERNEL_EXPORT MeshMacroTopology {
   /// Finds the borders of the mesh. A mesh without neighbours or face indices has none.
   ///
   /// With splitLoops, each closed border is split into two halves. With wholeCandidates, all edges
-  /// between the same faces form a single border, even when they aren't connected.
+  /// between the same faces form a single border, even when they aren't connected; splitLoops then
+  /// has no effect.
   MeshMacroTopology(std::shared_ptr<IRawMesh> mesh, bool splitLoops, bool wholeCandidates);
 
   /// Returns the borders by face index. A border between two faces is listed only for the face with

@@ -74,7 +74,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void setMaxDihedralAngleDiff(float const& angle) { m_maxDihedralAngleDiff = angle; }
 
   /// The largest angle between the normals that the mesh stores for the removed point and for the
-  /// neighbour into which it moves; a right angle by default.
+  /// neighbour into which it moves; a right angle by default. The same limit holds for the normals
+  /// of points that become neighbours.
   float getMaxNormalDeviation() const { return std::acos(m_maxNormalDeviationCos); }
   float const& getMaxNormalDeviationCos() const { return m_maxNormalDeviationCos; }
   void setMaxNormalDeviation(float const& angle) { m_maxNormalDeviationCos = std::cos(angle); }
@@ -88,7 +89,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   }
 
   /// The largest difference between the mean curvatures of points that become neighbours. Unlimited
-  /// by default.
+  /// by default. Has no effect when the feature angle is 0, unless the Reducer is given curvatures:
+  /// it only computes them itself to look for features.
   float const& getMaxCurvatureDiff() const { return m_maxCurvatureDiff; }
   void setMaxCurvatureDiff(float const& difference) { m_maxCurvatureDiff = difference; }
 

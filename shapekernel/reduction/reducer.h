@@ -54,7 +54,7 @@ struct RemovalData {
 class SHAPEKERNEL_EXPORT Reducer {
  public:
   /// Takes one curvature for each mesh. Where it is null or missing, the reducer computes the
-  /// curvature itself if it needs it.
+  /// curvature itself, but only when the feature angle in the data isn't 0.
   Reducer(Array<RawMesh*> const& meshes, Array<MeshCurvature*> const& curvatures,
           ReduceData const& data);
   Reducer(Reducer const&) = delete;

@@ -50,8 +50,9 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// position and the voxel size of the field.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid,
           ComputeSignedDistanceFieldConfig const& config);
-  /// Computes distances for a whole box of voxels, from (0, 0, 0) up to and including size. Uses
-  /// the position and the voxel size that the field already has.
+  /// Computes distances for a whole box of voxels, from (0, 0, 0) up to and including size. Along
+  /// an axis where size is 32 or a multiple of it, the last voxel is size - 1 instead. Uses the
+  /// position and the voxel size that the field already has.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid, Vec3<int> const& size,
           bool sampleAtVoxelCenter, bool signFromRegions);
 

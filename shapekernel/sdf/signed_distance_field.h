@@ -109,15 +109,16 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
     updateCompression(BlocksToCompressKey(thread));
   }
   void updateCompression(void* address) const { updateCompression(BlocksToCompressKey(address)); }
-  /// Unpins the blocks of all clients. No other thread may use the field at the same time.
+  /// Unpins the blocks of all clients; does nothing below compression level 2. No other thread may
+  /// use the field at the same time.
   void updateCompression() const;
   bool hasCompressedFields() const;
   /// Sets the method by which distances are packed, a compression::Method.
   void setCompressionMethodOfScalarField(int method);
 
   // Read and write single voxels. If the field has no block at the voxel, reading returns NaN, and
-  // writing does nothing and returns NaN. Otherwise writing returns the value as it was stored,
-  // after rounding.
+  // writing does nothing and returns NaN. Otherwise writing returns the stored number: the
+  // difference between the value and the average of the block, after rounding.
   //
   // Reading and writing throw std::out_of_range when the block exists, but has no final distances
   // yet; see makeFinalSignedDistance.
@@ -161,8 +162,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// Returns the largest distance to the surface, inside or outside; 0 when there are no distances.
   /// Unpins the blocks of all clients.
   float maxDistance() const;
-  /// Moves the blocks to the middle of the smallest cube whose side is a power of two blocks long.
-  /// Adjusts the offset, so that each voxel keeps its position in space.
+  /// Moves the blocks to the middle of a cube that begins at their lowest coordinates: the smallest
+  /// cube around them whose side is a power of two blocks long. Adjusts the offset, so that each
+  /// voxel keeps its position in space.
   void recenterBlocks();
   /// Returns an iterator over all voxels that have a distance, block by block.
   ValidVoxelIteratorConst validVoxelStart() const;

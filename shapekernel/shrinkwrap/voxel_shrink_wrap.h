@@ -96,8 +96,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   VoxelShrinkWrap(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
   ~VoxelShrinkWrap() override;
 
-  /// Sets how much is printed: 0 for nothing, 1 for the stages of a run, 2 also for the steps of
-  /// each stage.
+  /// Sets how much is printed: 0 for warnings only, 1 also for the stages of a run, 2 also for the
+  /// steps of each stage.
   void setVerboseLevel(int level) { m_verboseLevel = level; }
   int getVerboseLevel() const { return m_verboseLevel; }
   /// Sets the compression level. From level 2 on, blocks are packed while nobody has pinned them.
@@ -578,12 +578,14 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxels of this block that one step of the dilation has added. Those that join the wrap go to
   /// the record's voxelLists[0], those that become inner void to voxelLists[1]. The wrap voxels
   /// that become outer void in exchange, in this block and in others, go to globalWorkingSets[0].
+  /// With erosion, there are no such wrap voxels.
   static void prepareCompressedLayerToWrap(BlockThreadData* record,
                                            std::vector<short> const* layer);
   // Return true when a single voxel of a dilation layer joins the wrap as the wrap moves inward.
   // `neighbors` are the addresses of the voxels that share a face with this voxel. Bit i of `mask`
   // is set when neighbour i belongs to the wrap. `givingWay` receives the neighbours that become
-  // outer void in exchange. For many voxels, prepareCompressedLayerToWrap is faster.
+  // outer void in exchange; with erosion, there are none. For many voxels,
+  // prepareCompressedLayerToWrap is faster.
   bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
                                                       int mask,
                                                       std::vector<short>& givingWay) const;
@@ -626,7 +628,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                                 std::vector<short>* layer, KeptVoxels* kept);
   // Add to `kept` the neighbours of `voxel` that must stay in the wrap because `voxel` separates
   // two voids. These are the wrap voxels beside `voxel`, in the directions parallel to a face that
-  // `voxel` shares with outer void.
+  // `voxel` shares with outer void. For prepareErodeLayerBlock, all neighbours of `voxel` must lie
+  // in the same block.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;

@@ -45,8 +45,8 @@ LoopOutline measureOutline(Face::TrimLoop const& loop, double sampleTolerance);
 /// by no more than ten times the tolerance.
 bool isEqual(LoopOutline const& a, LoopOutline const& b, double tolerance);
 
-/// Returns whether all samples of a loop lie on another loop, within the tolerance. True for a loop
-/// without curves.
+/// Returns whether all samples of a loop lie on another loop, within the tolerance. Also returns
+/// true when one of the two loops has no curves.
 bool runsAlong(Face::TrimLoop const& loop, Face::TrimLoop const& other, double tolerance);
 
 }  // namespace pxg::geometry

@@ -191,8 +191,8 @@ class Body::Subdivision {
   /// Cuts the selected faces once. Faces that lie on an equal face are removed from the selection
   /// before the cut, and are never cut again.
   bool cutOnce() {
-    // An empty selection has to be caught here, because subdivideUntrimmedFacesIter would take it
-    // for all faces.
+    // An empty selection has to be caught here, because subdivideUntrimmedFacesIter would then
+    // split the segments of all faces.
     if (m_selection.empty()) return false;
     for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, m_selection, nullptr)) {
       m_duplicates.insert(group.begin(), group.end());

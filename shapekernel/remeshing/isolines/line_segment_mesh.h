@@ -94,7 +94,8 @@ class LineSegmentMesh : public ArrayContainer {
   Vec2<unsigned int> const& edge(unsigned int e) const { return (*m_edges)[e]; }
   Vec3<float> edgeVector(unsigned int e) const { return point(edge(e).y) - point(edge(e).x); }
   bool edgeValid(unsigned int e) const { return m_edges->valid(e); }
-  /// Returns the edges at a point in ascending order. The list is valid until an edge is added.
+  /// Returns the edges at a point in ascending order. The list is valid until an edge is added,
+  /// changed or removed.
   EdgeList backRefs(unsigned int p) const { return (*m_backRefs)[p]; }
   unsigned int otherEnd(unsigned int e, unsigned int p) const {
     return edge(e).x == p ? edge(e).y : edge(e).x;
