@@ -49,7 +49,7 @@ TYPED_TEST(Memories, ReuseTheIdFreedLast) {
   EXPECT_EQ(values(memory), (std::vector<unsigned int>{0, 7, 2, 7, 4, 7, 4}));
 }
 
-TYPED_TEST(Memories, FillTheLowestHolesWithTheHighestElements) {
+TYPED_TEST(Memories, FillTheLowestFreeSlotsWithTheHighestElements) {
   struct Case {
     unsigned int n;
     std::vector<unsigned int> removed;
@@ -104,7 +104,7 @@ TEST(BlockMemory, HasOnlyTheBlocksItNeedsAndNeverMovesElements) {
   EXPECT_EQ(*static_cast<unsigned int const*>(copy.component(2, 1)), 2u);
 }
 
-TEST(Slots, AreFoundAcrossTheWordsOfTheirBits) {
+TEST(Slots, AreFoundInAllWordsOfTheBitField) {
   auto memory = memoryOf<ArrayMem>(300, {});
   for (unsigned int id = 0; id < 300; ++id) {
     if (id != 63 && id != 64 && id != 200) memory.remove(id);

@@ -177,7 +177,7 @@ TEST_F(Trimmed, TheUnitSquareKeepsTheShapeOfAFace) {
   expectNear(end, {4, 6, 0}, 1e-12);
 }
 
-TEST_F(Trimmed, TheUnitSquareIsNotForcedOnAFaceWithTheSameSurface) {
+TEST_F(Trimmed, NormalizingTheDomainDoesNotChangeASharedSurface) {
   setPlane(10);
   Face owner;
   SmartPtr<Face::Surface> const shared = face.surface();

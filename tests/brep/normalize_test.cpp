@@ -104,7 +104,7 @@ TEST(Normalize, ASurfaceStaysPeriodicIfItsFaceCrossesTheSeam) {
   expectCorner(beside, 2, pointOf(0.5, 4));
 }
 
-TEST(Normalize, SeamCurvesBesideTheEndsOfAClosedSurfaceMoveOntoThem) {
+TEST(Normalize, SeamCurvesCloseToTheEndsOfAClosedSurfaceAreMovedOntoThem) {
   Body body;
   NURBSSurface const wall = makeCylinderWall(5, 10);
   double const period = wall.boundingBox2D().max.x;

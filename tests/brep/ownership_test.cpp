@@ -122,7 +122,7 @@ TEST(Ownership, RemovedLoopsAndSegmentsNoLongerReferToTheirOwners) {
   EXPECT_EQ(deleted->face(), nullptr);
 }
 
-TEST(Ownership, ABodyKnowsItsFacesAndTheyKnowIt) {
+TEST(Ownership, ABodyAndItsFacesReferToEachOther) {
   SmartPtr<Body::Face> survivor;
   {
     Body body = makeStackedBoxes(2);

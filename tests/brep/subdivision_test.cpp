@@ -151,7 +151,7 @@ TEST(Subdivision, CutsGoAroundACurvedRing) {
   EXPECT_EQ(countFreeEdges(ring), 0);
 }
 
-TEST(Subdivision, PatchesThatMissEachOtherALittleStayWhole) {
+TEST(Subdivision, PatchesWithSmallGapsBetweenThemAreNotCut) {
   for (unsigned int seed = 0; seed < 10; ++seed) {
     Body ring = makeRing(13, 3);
     moveFaces(ring, 0.02, seed);

@@ -128,7 +128,7 @@ TEST(WireSets, CombiningASetWithItselfChangesNothing) {
   EXPECT_EQ(wireSet.wiresOfGroup(3), (Indices{0, 2}));
 }
 
-TEST(WireSets, AWireNamesTheSetThatHoldsIt) {
+TEST(WireSets, AWireRefersToTheSetThatContainsIt) {
   SmartPtr<Wire> kept, loose;
   {
     WireSet wireSet;

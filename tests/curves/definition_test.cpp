@@ -24,7 +24,7 @@ TEST(CurveDefinition, KeepsWeightsOnlyWhenOneDiffersFromOne) {
   EXPECT_TRUE(curve.isEqual(Curve2D(3, homogeneous, {0, 2}, {4, 4}), 0));
 }
 
-TEST(CurveDefinition, PushesCoincidingKnotsApart) {
+TEST(CurveDefinition, MovesCoincidingKnotsApart) {
   Array<Vec2<double>> const points = {{0, 0}, {1, 0}, {2, 0}};
   Curve2D const curve(1, points, {}, {0, 0, 1}, {2, 1, 2});
   EXPECT_EQ(curve.knot(1), 4 * EPSILON);

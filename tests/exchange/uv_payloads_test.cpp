@@ -93,7 +93,7 @@ TEST(ReferenceUvs, BringTheMeshOfAFaceBack) {
   }
 }
 
-TEST(ReferenceUvs, KeepPointsBesideTheSurfaceInAnyUnit) {
+TEST(ReferenceUvs, KeepPointsThatLieOffTheSurfaceInAnyUnit) {
   for (double const millimetre : {0.001, 1.0}) {
     Body body;
     addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));

@@ -34,7 +34,7 @@ std::string outputOf(std::function<void()> const& work) {
 
 }  // namespace
 
-TEST(ThreadPool, StartsItsThreadsWhenTheyAreAskedFor) {
+TEST(ThreadPool, StartsItsThreadsWhenTheyAreFirstNeeded) {
   int const hardware = static_cast<int>(std::thread::hardware_concurrency());
   EXPECT_EQ(outputOf([] { ThreadPool(3, 250, nullptr).setThreadPriority(52); }), "");
   EXPECT_EQ(outputOf([&] {

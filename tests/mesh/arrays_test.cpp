@@ -164,7 +164,7 @@ TEST(MeshArrays, AreCreatedAgainWhenNeighboursAreBuilt) {
   EXPECT_TRUE(mesh.createTriangles() && mesh.createColorIndices(0));
 }
 
-TEST(MeshArrays, TheListOfSetsEndsWithTheLastOneInUse) {
+TEST(MeshArrays, TheNumberOfSetsEndsWithTheLastOneInUse) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}});
   EXPECT_FALSE(mesh.deleteTexCoords(NOTHING));
   mesh.createTexCoords(0);

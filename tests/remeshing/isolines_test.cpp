@@ -385,7 +385,7 @@ TEST(Isolines, BrokenMeshesGiveTrianglesOrNoResult) {
   }
 }
 
-TEST(Isolines, TrianglesThatNamePointsThatDontExistArePassedOver) {
+TEST(Isolines, TrianglesWithMissingPointsAreSkipped) {
   RawMesh const whole = cube(6);
   for (unsigned int const missing : {whole.numPoints(), 1'000'000u, NO_ID}) {
     RawMesh broken = whole;
@@ -397,7 +397,7 @@ TEST(Isolines, TrianglesThatNamePointsThatDontExistArePassedOver) {
   }
 }
 
-TEST(Isolines, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
+TEST(Isolines, TrianglesRemovedAfterInitAreMissingInTheResult) {
   auto const input = prepared(cube(12));
   InstantMeshNew remesher;
   remesher.setTargetEdgeLength(0.25);

@@ -198,7 +198,7 @@ TEST(MeshDistance, FillsABoxWhosePositionTheFieldDetermines) {
   EXPECT_EQ(count, 21 * 11 * 1);
 }
 
-TEST(MeshDistance, ReplacesAllThatAFieldHadBefore) {
+TEST(MeshDistance, ReplacesAllFormerValuesOfAField) {
   auto const field = newField();
   auto const numDistancesTo = [&](float radius, bool fillsBox) {
     ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
@@ -230,7 +230,7 @@ TEST(MeshDistance, FillsABoxAsIfThereHadBeenNoRunBefore) {
   }
 }
 
-TEST(MeshDistance, IsTheSameWhenAHostGoesThroughTheBlocksItself) {
+TEST(MeshDistance, IsTheSameWhenADerivedClassComputesBlockByBlock) {
   struct Host : ComputeSignedDistanceFieldOfTriangleMesh {
     using ComputeSignedDistanceFieldOfTriangleMesh::ComputeSignedDistanceFieldOfTriangleMesh;
 

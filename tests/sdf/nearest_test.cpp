@@ -256,7 +256,7 @@ TEST(NearestTriangle, FindsNoInsideWhereTheWallsOfASolidCoincide) {
   }
 }
 
-TEST(NearestTriangle, TellsTheSideOfASurfaceByItsPlanesWhereItEnds) {
+TEST(NearestTriangle, BeyondTheEndOfASurfaceItsPlaneDeterminesTheSign) {
   Search const sheet({{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}, {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}}});
   for (float const x : {-2.f, 0.3f, 5.f}) {
     EXPECT_GT(sheet.signedDistance({x, 0.2f, 0.5f}), 0);

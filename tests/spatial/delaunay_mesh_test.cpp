@@ -312,7 +312,7 @@ TEST(DelaunayMesh, IsTheSameInEveryUnitOfLength) {
   }
 }
 
-TEST(DelaunayMesh, WalksFromEdgeToEdge) {
+TEST(DelaunayMesh, EdgesAroundAVertexCanBeVisitedInBothDirections) {
   DelaunayMesh mesh;
   fill(mesh, {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.5, 0.4}});
   mesh.delaunay();

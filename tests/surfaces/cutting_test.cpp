@@ -102,7 +102,7 @@ TEST(SurfaceCuts, RangesCrossTheSeamsOfATorus) {
   }
 }
 
-TEST(SurfaceCuts, AFullTurnIsTheWholeSurfaceWhereverItStarts) {
+TEST(SurfaceCuts, ARangeOfAFullPeriodIsTheWholeSurfaceWhereverItStarts) {
   Surface ball = makeBall(1);
   ball.reparametrizeU(0, 2 * PI);
   std::mt19937 random(1);
@@ -113,7 +113,7 @@ TEST(SurfaceCuts, AFullTurnIsTheWholeSurfaceWhereverItStarts) {
   }
 }
 
-TEST(SurfaceCuts, AcrossTheSeamASurfaceStaysItself) {
+TEST(SurfaceCuts, ARangeAcrossTheSeamKeepsTheShape) {
   Surface ball = makeBall(1);
   // Gives the surface irregular knots along v. Otherwise control points in the wrong order wouldn't
   // be noticed.

@@ -121,7 +121,7 @@ TEST(SurfaceDefinition, ValuesComputedDuringAnEditAreComputedAgainAfterIt) {
   EXPECT_GT(surface.numSamplesU(0.1), 5);
 }
 
-TEST(SurfaceDefinition, FeaturesAreReportedOnceAndFollowEveryChange) {
+TEST(SurfaceDefinition, EnablingReportsOnlyNewFeaturesWhichFollowEveryChange) {
   NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   EXPECT_EQ(surface.enableEvaluation(ParametricBase::EVAL_NURBS), 1);
   EXPECT_EQ(surface.enableEvaluation(ALL_FEATURES), 0x106);

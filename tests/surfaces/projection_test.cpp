@@ -205,7 +205,7 @@ TEST(ClosestPointOnASurface, IsFoundBeyondTheSeamOfAPeriodicSurface) {
   }
 }
 
-TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
+TEST(ClosestPointOnASurface, MayLieOutsideTheEdgesOnlyForRectangles) {
   Surface const rectangle = makePatch({}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0});
   Found found = find(rectangle, {5, -1, 3});
   EXPECT_EQ(found.uv, Uv(2.5, -1));

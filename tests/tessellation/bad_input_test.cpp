@@ -94,7 +94,7 @@ TEST(BodyTessellator, WhereNoFaceCanBeMeshedTheGlobalMeshIsEmpty) {
   EXPECT_EQ(result.global->numTriangles(), 0u);
 }
 
-TEST(BodyTessellator, AWallLowerThanTheMergeDistanceLeavesTheLidsAsTheyAre) {
+TEST(BodyTessellator, AWallLowerThanTheMergeDistanceDoesNotChangeTheLids) {
   TessellatorConfig config;
   config.setMergePointsEpsilon(0.01);
   Tessellation const coin = tessellate(makeCylinder(10, 0.005), config);

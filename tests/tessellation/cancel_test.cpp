@@ -107,7 +107,7 @@ TEST(BodyTessellator, AReporterThatThrowsLeavesLinesAndPointsAsTheyAre) {
   }
 }
 
-TEST(BodyTessellator, ThreadsStayWithinTheRangeOfEachStage) {
+TEST(BodyTessellator, ReportedStepsStayWithinTheRangeOfEachStage) {
   Body body = makePlateWithHoles(2, 20);
   linkAll(body);
   Tessellation const result = withEmptyMeshes(body);

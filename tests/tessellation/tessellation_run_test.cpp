@@ -143,7 +143,7 @@ TEST(BodyTessellator, HolesLeaveTheMeshesOfBentFacesWithinTheDistance) {
   }
 }
 
-TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
+TEST(BodyTessellator, BodiesAreClosedInAnyPositionUnitAndOrderOfFaces) {
   Vec3<double> const origin, far(1e5, 1e5, 0);
   struct {
     char const* name;

@@ -127,7 +127,7 @@ TEST(BodyTessellator, ADrilledNeedleIsClosedInMetres) {
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u);
 }
 
-TEST(BodyTessellator, ASeamIsClosedThoughItsSidesAreDividedALittleBesideEachOther) {
+TEST(BodyTessellator, ASeamIsClosedEvenIfItsSidesAreDividedAtSlightlyDifferentPoints) {
   for (double const gap : {3e-7, 1e-6, 3e-6}) {
     Body body = makeCylinder(5, 10);
     Body::Face& wall = *body.face(0);
@@ -185,7 +185,7 @@ TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 6u);
 }
 
-TEST(BodyTessellator, AWallWhoseTrianglesCollapseLeavesTheLids) {
+TEST(BodyTessellator, AWallWhoseTrianglesCollapseDoesNotRemoveTheLids) {
   Body body = makeCylinder(5, 1e-7);
   linkAll(body);
   EXPECT_NEAR(MeshFacts(*tessellate(body, {}).global).area, 2 * 25 * pi, 5);

@@ -156,7 +156,7 @@ TEST(StoredGrid, HasAFixedForm) {
   EXPECT_EQ(stream.str().size(), 39u + 12 + 13 + 1);
 }
 
-TEST(StoredGrid, IsReadWithoutTheLayersThatTheReaderDoesNotKnow) {
+TEST(StoredGrid, LayersUnknownToTheReaderAreSkipped) {
   Grid grid;
   grid.fill(grid.block(1, 2, 3), 2);
   std::stringstream stream(grid.stored());
