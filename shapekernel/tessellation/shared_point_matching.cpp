@@ -229,19 +229,8 @@ class FaceBoundary {
         auto const from = edgeFrom.find(chain[i - 1]);
         if (from == edgeFrom.end() || isFound(chain[i])) continue;
         unsigned int const e = from->second, end = m_mesh.edgeEnd(e);
-        Vec3<float> const position = m_sharedPoints.points()[chain[i]];
-        float t;
-        float const sqrDistance =
-            sqrDistToSegment(position, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
-        unsigned int point = NO_ID;
-        if (sqrDistance < maxDistance * maxDistance && t > 0 && t < 1) {
-          point = m_mesh.splitEdge(e, position, t);
-        } else {
-          // A flat triangle is only added if the edge leads to the next shared point that was
-          // found.
-          auto const next = std::find_if(chain.begin() + i, chain.end(), isFound);
-          if (next != chain.end() && m_match[end] == *next) point = addFlatTriangle(e, position);
-        }
+        unsigned int const point =
+            insertPoint(e, std::span(chain).subspan(i), isFound, maxDistance);
         if (point == NO_ID) continue;
         m_match.resize(numPointSlots(), NO_ID);
         m_match[point] = chain[i];
@@ -328,6 +317,27 @@ class FaceBoundary {
       result = result || !(std::ranges::all_of(sharedPoints, isInMesh) || isClosedAt(*segment));
     });
     return result;
+  }
+
+  /// Inserts the first shared point of `points` at the boundary edge e. `points` are successive
+  /// shared points of a loop, and isFound(shared) tells which of them the mesh has.
+  ///
+  /// Splits the edge if it passes the point within maxDistance. Otherwise adds a flat triangle, but
+  /// only if the edge ends at the next point that the mesh has. Returns the new mesh point, or
+  /// NO_ID if none was added.
+  template <typename IsFound>
+  unsigned int insertPoint(unsigned int e, std::span<unsigned int const> points, IsFound isFound,
+                           float maxDistance) {
+    Vec3<float> const position = m_sharedPoints.points()[points.front()];
+    float t;
+    float const sqrDistance =
+        sqrDistToSegment(position, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
+    if (sqrDistance < maxDistance * maxDistance && t > 0 && t < 1) {
+      return m_mesh.splitEdge(e, position, t);
+    }
+    auto const next = std::ranges::find_if(points, isFound);
+    bool const leadsToNext = next != points.end() && m_match[m_mesh.edgeEnd(e)] == *next;
+    return leadsToNext ? addFlatTriangle(e, position) : NO_ID;
   }
 
   /// Connects a boundary edge with a point beside it by a new triangle. Returns the id of the new
