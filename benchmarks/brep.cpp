@@ -131,8 +131,8 @@ void separateSets(benchmark::State& state) {
 }
 
 /// Makes a body harder to prepare. Splits the edges of every patch, but only on one of the two
-/// patches that meet there, and reverses every third patch. There are then seven segments for each
-/// face, and ten when all ends of segments meet.
+/// patches that meet there, and reverses every third patch. Each face then has seven segments. When
+/// the body is prepared, the other patches are split to match, which makes ten.
 void disturb(Body& body) {
   for (int f = 0; f < body.numFaces(); ++f) {
     Face::TrimLoop& loop = *body.face(f)->trimmingLoop(0);

@@ -1,8 +1,8 @@
 // Times storing and reading a body of 20,000 faces, in one chunk and in many. The baseline is
 // packing and unpacking the same bytes.
 //
-// Also times the conversion of 64 bodies with as many faces together on a thread pool, with one
-// thread as the baseline.
+// Also times the conversion of 64 bodies with 25,000 faces in all on a thread pool. The baseline is
+// the same conversion on one thread.
 
 #include "benchmarks/compare.h"
 #include "shapekernel/exchange/body_chunk.h"

@@ -18,8 +18,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The highest id that a stored connection or index group may have. Nothing else in a file limits
-/// these ids, so a damaged id could make the reader allocate memory for billions of entries.
+/// The highest id that a file may give to a connection or an index group, the two kinds of
+/// relations between arrays. Without this limit, a damaged id could make the reader allocate memory
+/// for billions of entries.
 constexpr unsigned int MAX_RELATION_ID = 65535;
 
 }  // namespace
@@ -151,9 +152,9 @@ class ArrayContainer::Reader {
     return true;
   }
 
-  /// Reads the connections or the index groups. Each entry gets the id that it had when it was
-  /// stored. Since a table assigns ids in ascending order, other entries are created on the way to
-  /// that id; they are deleted at the end.
+  /// Reads the connections or the index groups, which are lists of related arrays. Each list gets
+  /// the id that it had when it was stored. Ids that were free at that time are given to empty
+  /// lists first, which are deleted at the end.
   bool readTable(Table& table) {
     auto const maxId = value();
     if (maxId > MAX_RELATION_ID) return false;
@@ -177,9 +178,11 @@ class ArrayContainer::Reader {
     return m_in.good();
   }
 
-  /// Restores the relations of each array. An array indexes into another one only if an index group
-  /// lists it. The id of an index group that doesn't exist is replaced by NO_ID: files contain such
-  /// ids for arrays that had left a connection before they were stored.
+  /// Restores the relations of each array. An index group lists the arrays that index into the same
+  /// array. An array that is in no such list indexes into no other array.
+  ///
+  /// Replaces the id of an index group that doesn't exist by NO_ID. Files contain such ids for
+  /// arrays that had left a connection before they were stored.
   void relateArrays() {
     Table const& groups = m_container.m_indexGroups;
     for (auto& [id, stored] : m_read) {

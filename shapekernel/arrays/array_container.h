@@ -81,9 +81,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
                            ArrayID const& id);
   ArrayID createMultiArray(unsigned int componentSize, unsigned int numComponents,
                            void const* defaultValue, ArrayID const& id);
-  // Deletes an array. Returns false when there is no such array. Also returns false when other
-  // arrays index into it, unless it is connected to an array. Arrays that index into a deleted
-  // array no longer index into any.
+  // Deletes an array. Returns false when there is no such array. An array into which others index
+  // can be deleted only if it is connected to some array; otherwise the functions return false.
+  // After the deletion, the arrays that indexed into it no longer index into any.
   bool deleteArray(ArrayID const& id);
   bool deleteMultiArray(ArrayID const& id);
 
@@ -124,8 +124,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool isCompact() const;
   void dprint() const;
 
-  /// Updates the arrays of an index group after elements have moved in the array into which they
-  /// index. Must be called for each move.
+  /// Updates ids after elements of an array have moved. `group` is the index group of this array:
+  /// the list of arrays that hold ids of its elements. Call one of the functions for each move.
   class IndexUpdateCB {
    public:
     IndexUpdateCB(MultiArray<RawDataArrayBase*>& groups, unsigned int group)
@@ -154,8 +154,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
     for (auto const& array : m_multiArrays) f(*array);
   }
 
-  /// Connects a to b: a gets the ids and free slots of b. Elements of a whose ids are used in b
-  /// stay. Returns the id of the connection, NO_ID when a and b are the same array.
+  /// Connects a to b, so that a has the same ids and free slots as b. Array a keeps its elements
+  /// with ids that are in use in b, loses all others, and gets new elements for the missing ids.
+  /// Returns the id of the connection, NO_ID when a and b are the same array.
   unsigned int connect(RawDataArrayBase& a, RawDataArrayBase& b);
   void disconnect(RawDataArrayBase& array);
 
@@ -245,7 +246,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   bool serialize(unsigned int& crc, std::ostream& out) const;
   class Reader;
 
-  /// Random in a new container. Null in a copy, which gets its own identifier when it is stored.
+  /// The identifier of the container. It is random in a new container. In a copy it is null until
+  /// the copy is stored.
   mutable VrnUuid m_uuid;
   Table m_connections;  // a list for each connection: the arrays that are connected
   Table m_indexGroups;  // a list for each index group: the arrays that index into the same array

@@ -63,7 +63,8 @@ bool ArrayMem::serialize(unsigned int& crc, std::ostream& out, Slots const* slot
   writeWithCrc(crc, out, m_serializeVersion);
   writeWithCrc(crc, out, static_cast<unsigned int>(bytes));
   {
-    // Memory outside of the elements may contain anything, so zeros are written instead of it.
+    // Writes zeros for all memory that contains neither an element nor a link between free slots,
+    // because such memory may contain anything.
     PieceWriter pieces(crc, out);
     if (!slots || slots->isCompact()) {
       pieces.write(data(), dataSize());

@@ -146,8 +146,8 @@ bool RawMultiDataArray::readLists(unsigned int& crc, std::istream& in, unsigned 
   if (usedSize > bytesLeft(in) || usedSize % elementSize() != 0) return false;
   m_buffer.resize(usedSize);
   readWithCrc(crc, in, std::span<std::byte>(m_buffer.data(), usedSize));
-  // The writer's buffer may have been larger than the part in use. Its size is only kept as a
-  // number; no memory is allocated for the rest.
+  // Reads the size of the buffer from which the array was stored. The buffer may have been larger
+  // than the part in use. Keeps the size as a number, but allocates no memory for the unused part.
   auto const bufferSize = readValue<unsigned long long>(crc, in);
   m_usedSize = usedSize;
   m_bufferSize = std::max(usedSize, bufferSize);

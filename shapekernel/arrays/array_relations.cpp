@@ -146,8 +146,8 @@ void ArrayContainer::removeFromIndexGroup(RawDataArrayBase& indexing,
   leaveIndexGroups(indexing);
 }
 
-/// Removes an array from all index groups that list it. Searches all groups: the array into which
-/// it indexes knows the id of only one group, which may be another one.
+/// Removes an array from all index groups that list it. Searches all groups, because the array into
+/// which it indexes may store the id of another group.
 void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
   for (unsigned int group = m_indexGroups.nextUsed(0); group < m_indexGroups.numSlots();
        group = m_indexGroups.nextUsed(group + 1)) {
@@ -157,9 +157,9 @@ void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
   updateIndexGroupIds();
 }
 
-/// Updates the index group of every array that others index into. An array keeps its group while a
-/// member of this group indexes into the array, or into one connected to it. Otherwise it gets
-/// another group with such a member, or none.
+/// Corrects the index group ids of all arrays after an array has left its groups. The group of an
+/// array A must list an array that indexes into A or into an array connected to A. If the group no
+/// longer does so, A gets the id of another group that does, or NO_ID when there is none.
 void ArrayContainer::updateIndexGroupIds() {
   forEachArray([&](RawDataArrayBase& array) {
     if (!array.isIndexed()) return;

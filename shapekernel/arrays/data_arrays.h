@@ -58,14 +58,18 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   // Only arrays of the same container can be related to each other.
 
-  /// Connects this array to the other one: it gets the same ids and free slots, now and after every
-  /// later change. Returns the id of the connection. Returns NO_ID when both are the same array or
-  /// belong to different containers.
+  /// Connects this array to the other one. This array gets the ids and free slots of the other one.
+  /// From then on, adding, removing or moving an element in one of them does the same in the other.
+  /// Returns the id of the connection. Returns NO_ID when both are the same array or belong to
+  /// different containers.
   unsigned int connectTo(RawDataArrayBase& other);
   void disconnect();
   /// Declares that this array holds ids of elements of the array `referenced`. From now on these
-  /// ids are updated when the elements move. Returns the id of the index group. Returns NO_ID when
-  /// this array already indexes into another one, or `referenced` is in another container.
+  /// ids are updated when the elements move.
+  ///
+  /// Returns the id of the index group, which lists all arrays that hold ids of elements of
+  /// `referenced`. Returns NO_ID when this array already indexes into another one, or `referenced`
+  /// is in another container.
   unsigned int indexInto(RawDataArrayBase& referenced);
   /// Ends the relation that indexInto has made. The ids in this array stay, but are no longer
   /// updated.
@@ -75,8 +79,9 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   friend class ArrayContainer;
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
-  /// Copies an array from another container into this one. The ids of its connection, its index
-  /// group and its indexed array stay the same. The caller sets the pointer to the indexed array.
+  /// Makes a copy of `other`, which belongs to another container, for the given container. The copy
+  /// keeps the ids of its relations. The caller sets the pointer to the array into which the copy
+  /// indexes.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;
@@ -92,7 +97,7 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   using Element = SmallArray<std::byte, 16>;
 
-  /// The data with which the record of every array begins in a file, as they are stored there.
+  /// The values with which the record of an array begins in a file.
   struct Head {
     Element defaultValue;
     unsigned int connectionId = NO_ID;

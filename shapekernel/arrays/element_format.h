@@ -26,8 +26,8 @@ class SHAPEKERNEL_EXPORT ArrayMemBase {
     TYPE_LDOUBLE = 11,  // stored as a double
   };
 
-  /// For all types except TYPE_CUSTOM, which has no fixed size. The second constructor is for
-  /// TYPE_CUSTOM.
+  /// The first constructor is for all types except TYPE_CUSTOM. The second one is for TYPE_CUSTOM,
+  /// whose components have no fixed size.
   ArrayMemBase(ComponentType type, unsigned int numComponents);
   ArrayMemBase(unsigned int componentSize, unsigned int numComponents);
 

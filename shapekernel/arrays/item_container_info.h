@@ -86,8 +86,8 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
     inserted.fileOriginIndex = fileOrigin.isempty() ? 0 : addFileOriginInfo(fileOrigin);
     setDirty();
   }
-  /// `copies` must contain the records of all items of `other`, in their order. `other` may be this
-  /// container.
+  /// Inserts all items of `other` before `index`, together with their file origins. `copies` must
+  /// contain the records of these items in the same order. `other` may be this container.
   template <typename Info>
   void insertItems(std::vector<Info>& items, int index, std::vector<Info> copies,
                    ItemContainerInfo const& other) {

@@ -13,9 +13,9 @@ namespace pxg::geometry {
 /// elements of all lists have the same format. Ids are not checked.
 ///
 /// The room of a list ends where the next list in the buffer starts. A list that outgrows its room
-/// moves to the end of the buffer, and its old room goes to the list before it. When the buffer
-/// would have to grow although most of it has been left in this way, it keeps its size. All lists
-/// are then moved together, without spare room.
+/// moves to the end of the buffer, and its old room goes to the list before it. When the buffer is
+/// full but more than half of it is room that lists have left, the buffer doesn't grow. Instead,
+/// all lists are moved together, without spare room.
 ///
 /// To build all lists at once, count their elements, call globalResizeNoCopy and then write the
 /// elements.
@@ -87,15 +87,15 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// move.
   void compact();
   /// Moves the lists into a new buffer, in the order of their ids. Each list gets room for at least
-  /// `minCapacity` elements, and room for `extra` elements is left behind the last list.
+  /// `minCapacity` elements, and room for `extra` elements is left behind the last list. Nothing
+  /// changes when there is not enough memory.
   ///
-  /// The new buffer has the next power of two above the number of bytes needed. If the old size is
-  /// large enough but smaller than that power of two, the old size is kept, unless
-  /// `forcePowerOfTwo` is true. Nothing changes when there is not enough memory.
+  /// The size of the new buffer is the next power of two above the number of bytes needed. If
+  /// `forcePowerOfTwo` is false, the buffer keeps its old size when this is sufficient and smaller.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
-  /// room for capacities[id] elements. Does nothing when n is at most capacity(), the number of
-  /// lists for whose records memory is reserved.
+  /// room for capacities[id] elements. Does nothing when n is at most capacity(). Note that
+  /// capacity() counts lists, while n counts elements.
   void globalReserve(unsigned int n, Array<int> const& capacities);
   /// Changes the lengths of all lists at once. List `id` gets sizes[id] elements, and n is the sum
   /// of all sizes. The lists then lie in the order of their ids. Their old elements are lost.
@@ -173,9 +173,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   // memory can be smaller or larger than that size.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
-  // Number of bytes that lists have abandoned by moving to the end of the buffer or being deleted,
-  // counted since all lists were last laid out. Fewer of them may be unused, because the room that
-  // a list abandons goes to the list before it.
+  // Number of bytes that lists have left by being deleted or by moving to the end of the buffer. It
+  // is set to 0 when all lists are laid out anew. It doesn't shrink when another list grows into
+  // such bytes.
   std::size_t m_leftSize = 0;
   bool m_sortLocalArrays = true;
 

@@ -134,8 +134,8 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     takeSlots(other, std::move(validBits));
   }
 
-  /// Moves elements as told and removes the free slots. The moves may come from another memory with
-  /// the same slots.
+  /// Moves elements into free slots, as listed in `moves`, and removes the slots that are free
+  /// afterwards. The moves may have been computed for another memory with the same slots.
   void compact(std::vector<SlotMove> const& moves) {
     for (SlotMove const& move : moves) m_memory.copy(move.newStart, move.oldStart, move.count);
     m_memory.resize(m_numUsed);

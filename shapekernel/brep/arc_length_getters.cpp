@@ -47,9 +47,9 @@ Vec2<double> cross(Vec2<double> const& x, Vec2<double> const& y) {
   return {atX, y.x + atX * dy};
 }
 
-/// Returns the position of a value on two opposite edges of a cell, as fractions from 0 to 1.
-/// `first` and `second` are the values at the ends of the edges. An edge with equal values gets the
-/// position on the other edge.
+/// Returns the positions at which a value occurs on two opposite edges of a grid cell, as fractions
+/// of the edges from 0 to 1. `first` and `second` hold the values at the two ends of each edge. If
+/// an edge has the same value at both ends, the position on the other edge is used for both edges.
 Vec2<double> fractionsOnEdges(double value, Vec2<double> const& first, Vec2<double> const& second) {
   auto const fractionOn = [&](Vec2<double> const& edge) {
     return std::clamp(fractionOf(value, edge), 0.0, 1.0);
@@ -134,8 +134,8 @@ void SurfaceArcLengthParamGetter::arcLengthBCByParam(Vec2<double>& ab, double u,
 
   Vec2<double> const* const low = &m_baryCoords[j * m_samplesU.size() + i];
   Vec2<double> const* const high = low + m_samplesU.size();
-  // Interpolates a fraction of arc length between the ends of an isoline. An isoline without
-  // length, as at a pole, has no such fractions; there the value `collapsed` is used.
+  // Interpolates between the values at two neighbouring samples of a line of constant u or v.
+  // Returns `collapsed` when the line has no length, as at the pole of a sphere.
   auto const onIsoline = [](double length, double start, double end, double f, double collapsed) {
     return length > EPSILON ? mix(start, end, f) : collapsed;
   };

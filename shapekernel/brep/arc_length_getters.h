@@ -25,8 +25,8 @@ class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
   SurfaceArcLengthParamGetter& operator=(SurfaceArcLengthParamGetter const&) = delete;
   virtual ~SurfaceArcLengthParamGetter();
 
-  /// Returns the length of the longest isoline along u and along v. Both are -1 when the surface
-  /// has no arc-length samples.
+  /// Sets u to the length of the longest sample line along u, and v to the length of the longest
+  /// sample line along v. Both are -1 when the surface has no arc-length samples.
   void maxArcLengths(double& u, double& v) const;
   void arcLengthBCByParam(Vec2<double>& ab, double u, double v) const;
   void paramByArcLengthBC(Vec2<double>& uv, double a, double b) const;

@@ -60,8 +60,8 @@ class SHAPEKERNEL_EXPORT Body {
   static constexpr unsigned int NORMALIZE_TRIM_SURFACE = 1;
   static constexpr unsigned int NORMALIZE_UNIT_DOMAIN = 2;
   static constexpr unsigned int NORMALIZE_TRIM_LOOPS = 4;
-  // Mirrors the knots of a surface if its domain begins exactly where its outer loop ends. A domain
-  // [0, a] then becomes [-a, 0] and lies under the loop. Has an effect only with
+  // Mirrors the knots of a surface if its domain begins exactly where its outer loop ends. For
+  // example, a domain [0, a] whose loop lies in [-a, 0] becomes [-a, 0]. Has an effect only with
   // NORMALIZE_TRIM_SURFACE.
   static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;
 
@@ -143,10 +143,11 @@ class SHAPEKERNEL_EXPORT Body {
   void copyFaces(Body& destination, Array<unsigned int> const& indices) const;
 
   // face_sets.cpp
-  /// Moves faces into cutBody, whose former contents are deleted, and removes the links between
-  /// moved and remaining faces. newIndices is filled as in deleteFaces. An empty list of indices
-  /// moves no face. Links from this body to other bodies are removed even then, unless keepIfEmpty
-  /// is set.
+  /// Moves faces into cutBody, whose former contents are deleted. Removes the links of the
+  /// remaining faces to the moved faces and to other bodies. newIndices is filled as in
+  /// deleteFaces.
+  ///
+  /// An empty list of indices moves no face. With keepIfEmpty, it doesn't remove any links either.
   void cutFaces(Body& cutBody, Array<unsigned int>& newIndices, Array<unsigned int> const& indices,
                 bool keepIfEmpty);
   /// Moves the faces of cutBody back into this body. Takes the same indices as the cutFaces call
@@ -164,18 +165,21 @@ class SHAPEKERNEL_EXPORT Body {
                std::vector<unsigned int> const& otherFaces) const;
 
   // sewing/segment_neighbors.cpp
-  /// Links trim segments that are the same edge: those of different faces, and the two sides of a
-  /// seam. Where several edges lie on each other and distances can't tell which belong together,
-  /// the orientation of the faces decides.
+  /// Links trim segments that are the same edge in space: segments of two adjacent faces, or the
+  /// two sides of a seam. Where several edges lie on each other, distances can't tell which two
+  /// belong together, so the orientation of the faces decides.
   ///
-  /// With splitBoundaryFirst, segments are first split where other edges end on them, and with
-  /// splitAtG1Breaks also at their corners. Returns true when the body changed, but links that were
-  /// decided by orientation don't count.
+  /// With splitBoundaryFirst, segments are first split where other edges end on them. With
+  /// splitAtG1Breaks as well, they are also split at their own corners.
+  ///
+  /// Returns true when segments were split or linked. Links that were decided by orientation don't
+  /// count.
   bool determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
                                  FaceSet const& faces, bool splitBoundaryFirst,
                                  bool splitAtG1Breaks);
-  /// Deletes segments without a neighbour that lie in a corner where the adjacent faces already
-  /// meet, if they are no longer than the tolerance. Returns whether any were deleted.
+  /// Deletes short segments that aren't needed to close a corner of a face. Such a segment has no
+  /// neighbour, but the segments before and after it have neighbours that are linked with each
+  /// other. Segments longer than the tolerance stay. Returns whether any segment was deleted.
   bool fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces);
   void fixCorruptSegmentNeighbors(double const& tolerance, bool unlinkOtherBodies);
   void adjustSegmentEndPoints(double const& tolerance);
@@ -234,9 +238,11 @@ class SHAPEKERNEL_EXPORT Body {
   // body_cleanup.cpp
   /// Deletes faces that have no more than this area. Returns the indices that they had.
   Array<int> deleteEmptyFaces(double const& minArea);
-  /// Deletes trim segments that are shorter than minLength. With deleteEmptyFaces, deletes faces
-  /// that lose their outer loop; without it, such faces get the default loop. With keepLinked,
-  /// segments that have a neighbour stay.
+  /// Deletes trim segments that are shorter than minLength. With keepLinked, segments that have a
+  /// neighbour stay.
+  ///
+  /// A face whose outer loop loses all its segments is deleted if deleteEmptyFaces is set.
+  /// Otherwise the face gets a new loop along the four sides of its domain.
   bool deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked = false);
   bool clampTrimmingLoops(double maxDistance, double tolerance);
   void forceClosedTrimmingLoops(double tolerance);
@@ -244,14 +250,17 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/face_subdivision.cpp
   /// Cuts untrimmed faces until they meet their neighbours corner to corner. Equal faces that lie
-  /// on each other, as between touching solids, are deleted instead.
+  /// on each other, as between touching solids, are deleted instead. Returns whether any face was
+  /// cut.
   ///
-  /// `faces` names the faces to work on, and afterwards the same faces by their new indices.
-  /// normalAngle, in degrees, is the least angle between the normals of two faces at which the
-  /// corner of one of them cuts the other; 0 allows any angle. growDepth limits the cuts to faces
-  /// that can be reached from such a corner in this number of steps from face to face; 0 means no
-  /// limit. With splitAtKnots, faces are also cut where knot lines of their neighbours end. Returns
-  /// whether any face was cut.
+  /// `faces` selects the faces to work on. After the call it contains the new indices of these
+  /// faces.
+  ///
+  /// growDepth limits the cuts to faces near a corner that lies inside a side of another face. It
+  /// is the largest number of steps from face to face, beginning at such a corner; 0 means no
+  /// limit. With splitAtKnots, faces are also cut where knot lines of their neighbours end. For
+  /// these two options, a corner or knot line only counts where the normals of the two faces differ
+  /// by more than normalAngle, in degrees; 0 allows any angle.
   bool subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
                                double normalAngle, int growDepth, bool splitAtKnots,
                                ProgressReporter* reporter);
@@ -267,14 +276,15 @@ class SHAPEKERNEL_EXPORT Body {
   /// inserted or removed.
   void shiftIndices(unsigned int first, int step);
   void computeBoundingBox(double tolerance) const;
-  /// Gives each face that uses the surface of another face a copy of it. Has to be called before
-  /// surfaces are edited.
+  /// Gives each face a surface of its own: a face that uses the surface of another face gets a copy
+  /// of that surface. Has to be called before surfaces are edited, because the edits would change
+  /// the other faces, too.
   void unshareSurfaces();
-  /// Makes a face name this body as its own, and gives it the tolerances of the body.
+  /// Makes face.body() return this body, and gives the face the tolerances of the body.
   void adopt(Face& face);
-  /// Detaches faces that have just been removed from the list. They no longer name this body,
-  /// unless another body has taken them already. Where a removed face shares its surface with a
-  /// face that stays, the removed face gets a copy.
+  /// Detaches faces that have just been removed from the list. Their body() becomes null, unless
+  /// they already belong to another body. If a removed face shares its surface with a face that
+  /// stays, the removed face gets a copy of the surface.
   void release(std::span<SmartPtr<Face> const> faces);
 
   // body_copy.cpp
@@ -303,10 +313,12 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/segment_splitting.cpp
   /// Splits segments that have no neighbour, at the points where segments of other faces end on
-  /// them or, with boundaryKnotPoints, where knot lines of other faces do. With splitAtG1Breaks,
-  /// first splits segments at their corners. changedFaces may be null; it receives the faces whose
-  /// segments were split at such points. normalAngle is as in subdivideUntrimmedFaces. Returns
-  /// whether anything was split.
+  /// them. With boundaryKnotPoints, splits them where knot lines of other faces end instead. With
+  /// splitAtG1Breaks, first splits segments at their corners.
+  ///
+  /// The end of a segment or knot line only counts if the normals of the two faces differ by more
+  /// than normalAngle, in degrees; 0 allows any angle. changedFaces may be null. It receives the
+  /// faces whose segments were split at such ends. Returns whether any segment was split.
   bool splitBoundarySegments(FaceSet* changedFaces, double tolerance, double endPointTolerance,
                              FaceSet const& faces, double normalAngle, bool boundaryKnotPoints,
                              bool splitAtG1Breaks);

@@ -13,8 +13,8 @@ Array<int> Body::deleteEmptyFaces(double const& minArea) {
   return {indices.begin(), indices.end()};
 }
 
-/// Deletes short segments in all faces. A face that had no loops before is untrimmed rather than
-/// empty, so it is never deleted; it can get the default loop.
+/// With deleteEmptyFaces, deletes the faces that lose all their loops. Faces that had no loops
+/// before the call stay, because they are untrimmed and not empty.
 bool Body::deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked) {
   bool changed = false;
   Array<unsigned int> indices, newIndices;

@@ -81,9 +81,9 @@ void Body::applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMa
   if (copy->surface() != surface.get()) {
     geometry::Face* const owner = surface->faceBackRef();
     copy->setSurface(surface);
-    // Several faces may share the surface, and setSurface makes the latest one its owner. If the
-    // source isn't the owner of its own surface, the copy isn't to be the owner either, so the
-    // former owner takes the surface back.
+    // setSurface has made the copied face the owner of its surface. If the source face doesn't own
+    // its surface, the copied face must not be an owner either, so the former owner gets the
+    // surface back.
     if (owner && source->surface()->faceBackRef() != source) owner->setSurface(surface);
   }
   for (unsigned int side = 0; side < side::COUNT; ++side) {

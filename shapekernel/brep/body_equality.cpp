@@ -26,8 +26,8 @@ bool Body::isEqual(Body const& other, double tolerance, std::vector<unsigned int
         return false;
       }
     }
-    // Without loops to compare, the boxes have to tell whether the surfaces end at the same
-    // positions.
+    // Compares the boxes of the surfaces only for faces without loops. For other faces, the loops
+    // have already shown that both faces end at the same positions.
     return (numLoops > 0 || haveEqualBoxes(*a.surface(), *b.surface(), tolerance)) &&
            coversRegion(*b.surface(), *a.surface(), a.boundingBox2D(), tolerance);
   };

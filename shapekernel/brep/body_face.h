@@ -1,5 +1,5 @@
-// A face of a body. It adds to the trimmed face what the body and its host store with it, and its
-// UV cuts.
+// A face of a body: a trimmed face that also stores its shell, its visibility, texture coordinates
+// and UV cuts.
 //
 // UV cuts are curves in the domain of the face along which its texture coordinates are cut apart. A
 // face can have several sets of texture coordinates (UV sets). The cuts are the segments of one
@@ -16,11 +16,12 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
  public:
   // body_face.cpp
-  // Copies share nothing with their source. A new copy belongs to no body; a face that is assigned
-  // to stays in its body.
+  // Copies share nothing with their source. A face made by the copy constructor belongs to no body.
+  // Assignment doesn't change which body a face belongs to.
   Face(Face const& other);
   Face& operator=(Face const& other);
-  /// Copies only the surface and the loops.
+  /// Copies the surface, the loops and the CAD identifier. All other data of this face, such as its
+  /// UV cuts, stay unchanged.
   Face& operator=(geometry::Face const& other);
   SmartPtr<Face> getCopy() const;
 
@@ -80,8 +81,8 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
 
   void releaseUvCutSegments();
   void transformDomainCurves(math::Mat4<double> const& m) override;
-  /// Returns the data of cut i. Hosts can add segments to the loop of cuts directly, so this first
-  /// adds the records that are missing.
+  /// Returns the data of cut i. Hosts can add segments to the loop of cuts directly. For such cuts,
+  /// this function first adds empty data.
   UvCut& uvCut(int i) const;
   void alignUvCutEndsOnDegeneratedSides(TrimLoopSegment& segment) const;
 

@@ -97,7 +97,8 @@ void BodyInfo::reorderFaces(std::vector<unsigned int> const& order) {
     newIndices[old] = static_cast<unsigned int>(reordered.size());
     reordered.push_back(std::move(m_faceInfos[old]));
   }
-  // Records from files may name neighbours that don't exist.
+  // Updates the indices of the neighbours. An index that belongs to no record, as files can
+  // contain, becomes NO_ID.
   for (FaceInfo& info : reordered) {
     for (FaceInfo::NeighborInfo& neighbor : info.neighborInfos) {
       unsigned int& index = neighbor.neighborFaceIdx;

@@ -47,7 +47,7 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
     ZYLString additionalName;
   };
 
-  /// Data of one face from a host that distributes faces; input of setInfoFromDistribution.
+  /// The values that setInfoFromDistribution copies into the record of one face.
   struct FaceDistributionInfo {
     unsigned int shellId;
     unsigned int startTriangleIdx;

@@ -25,9 +25,9 @@ void mirrorKnots(Surface& surface, int axis) {
   }
 }
 
-/// Moves control points of trim curves that are close to the ends of a closed surface exactly onto
-/// these ends. In files of other systems such curves often miss the seam by a little. When the
-/// surface is then cut down to the loop, a thin strip would be lost along the seam.
+/// Moves control points of trim curves exactly onto the seam of a closed surface if they are very
+/// close to it. Curves in files of other systems often miss the seam by a little. Cutting the
+/// surface down to its loop would then remove a thin strip along the seam.
 void alignSeam(Face& face, double distance) {
   Surface const& surface = *face.surface();
   Box const loop = face.boundingBox2D(), domain = surface.boundingBox2D();
@@ -109,8 +109,8 @@ void clampLoops(Face& face) {
     if (segment.isEmpty()) return;
     Box const box = segment.boundingBox2D();
     if (within.contains(box.min) && within.contains(box.max)) return;
-    // The sampling tolerance is a fraction of the margin. For curves that extend very far it is
-    // larger, because the number of samples has to stay limited.
+    // Samples the curve with a tolerance of one percent of the margin. Very long curves get a
+    // larger tolerance, because they would need too many samples.
     segment.arcLength(
         parameters, points,
         std::max({0.01 * margin.x, 0.01 * margin.y, 1e-4 * (box.max - box.min).length()}));
@@ -135,8 +135,9 @@ void Body::normalize(unsigned int const& mode) {
     Face& face = *m_faces[i];
     Surface& surface = *face.surface();
     {
-      // Rebuilds the evaluation features of the surface only once, at the end of this block. Until
-      // then the surface doesn't update its 2D box by itself.
+      // Combines the edits of the surface into one, so that its evaluation features are rebuilt
+      // only once, at the end of this block. Until then the surface doesn't update its 2D box by
+      // itself, so the code below calls computeBoundingBox2D.
       NURBSSurface::CompoundEdit const edit(surface);
       if (mode & NORMALIZE_TRIM_SURFACE) {
         alignSeam(face, m_nurbsPointEpsilon);

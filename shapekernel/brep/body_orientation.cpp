@@ -42,7 +42,8 @@ class FaceGroups {
     }
   }
 
-  /// Merges all groups that are linked. Returns the faces that have to be flipped.
+  /// Merges groups of faces until no two groups are linked. Returns the faces that have to be
+  /// flipped so that linked faces agree about which side is outside.
   Indices unite() {
     collect();
     m_nextLinks = m_firstLinks;
@@ -83,7 +84,8 @@ class FaceGroups {
     return isLong(*link.segment) || !hasLongEdge(f) || !hasLongEdge(link.face);
   }
 
-  /// Collects the groups of faces that agree, and sorts them by size, the largest first.
+  /// Collects groups of linked faces that already agree about which side is outside. Sorts the
+  /// groups by size, the largest first.
   void collect() {
     std::vector<bool> isListed(m_numFaces);
     for (unsigned int start = 0; start < m_numFaces; ++start) {
@@ -108,8 +110,9 @@ class FaceGroups {
     }
   }
 
-  /// Merges all groups that can be reached from a group into it. Follows the links of the face with
-  /// the lowest index first.
+  /// Adds to a group all groups that are linked to it, directly or through others. Flips the faces
+  /// of an added group if they disagree with the group. Follows the links of the face with the
+  /// lowest index first.
   void absorbLinkedGroups(unsigned int group) {
     std::priority_queue<unsigned int, Indices, std::greater<>> open(
         std::greater<>(), std::exchange(m_groups[group], {}));

@@ -102,7 +102,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   void forceClosedTrimmingLoops(double tolerance);
   void simplifyTrimmingLoops();
-  /// Reduces the multiplicity of inner knots in the surface and the segments to the degree at most.
+  /// Lowers the multiplicity of inner knots in the surface and the segments where it exceeds the
+  /// degree.
   void limitKnotMultiplicity(double const& tolerance);
 
   // face_boxes.cpp
@@ -132,7 +133,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
   /// Returns whether a segment lies on a side of the domain, on the whole side or on a piece of it.
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
-  /// Returns whether the whole surface, or the region inside loop 0, has no more than this area.
+  /// Returns true when the area of the surface, or the area of the region inside loop 0, is not
+  /// larger than minArea.
   bool isDegenerated(double const& minArea) const;
   /// Reparametrizes the surface so that its domain is the unit square, and moves all curves in the
   /// domain along. Does nothing for a face without loops.
@@ -148,9 +150,10 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// Flips the normal of the face by reversing the parameter u or v of its surface. The loops keep
   /// their shape in space.
   virtual void changeOrientation(bool inU);
-  /// Reverses segments until each begins where the one before it ends. Unless segmentsOnly, also
-  /// reverses loops that run in the wrong direction, and flips the face when its normal doesn't
-  /// agree with the directions of u and v. Returns true when a loop or the face was reversed.
+  /// Reverses segments until each begins where the one before it ends. Unless segmentsOnly is set,
+  /// also reverses loops that run in the wrong direction. Then also flips the face if its normal is
+  /// opposite to the cross product of the directions of u and v. Returns true when a loop or the
+  /// face was reversed.
   bool fixOrientation(bool segmentsOnly);
 
   // loop_area.cpp

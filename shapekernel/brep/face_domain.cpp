@@ -68,8 +68,9 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, std::min(tolerance, 0.1), isAlongSides);
 }
 
-// Each side of the domain has an end at domain.min or at domain.max. So a segment that spans the
-// domain has to end in one of these two corners.
+// Tests whether the segment spans the domain in u or v, and whether one of its ends is at
+// domain.min or domain.max. Every side of the domain has such an end. A line through the middle of
+// the domain doesn't, so it isn't taken for a side.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   return holdsWithinWidths(*segment->surface(), tolerance, [&](Uv const& widths) {

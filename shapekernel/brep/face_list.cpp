@@ -53,8 +53,9 @@ void Body::setFace(int const& index, Face* face) {
   m_faces[index] = face;
   m_face2IdxMap[face] = static_cast<unsigned int>(index);
   face->m_body = this;
-  // A caller that swaps two faces with two calls has the same face at both indices in between. That
-  // face must not be released.
+  // Releases the former face, unless it is still in the list at another index. That happens when a
+  // caller swaps two faces with two calls: after the first call, the list contains one of them
+  // twice.
   auto const other = std::find(m_faces.begin(), m_faces.end(), former);
   if (other == m_faces.end()) {
     m_face2IdxMap.erase(former.get());

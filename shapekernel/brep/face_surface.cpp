@@ -7,17 +7,20 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The two corners of a neighbour that may coincide with a given corner of a surface. cornersOf
-/// defines the indices. sameBound coincides if the surface is linked to the side that
-/// side::atSameBound returns; otherBound coincides if it is linked to the opposite side.
+/// Two corners of a neighbouring surface, one of which coincides with a given corner of this
+/// surface. Which one it is depends on the side of the neighbour that is linked: sameBound for the
+/// side that side::atSameBound returns, otherBound for the opposite side. The numbers are indices
+/// into the result of cornersOf.
 struct Candidates {
   int sameBound, otherBound;
 };
 
-/// The candidates for each compared corner (rows) and each orientation code (columns). Row 0
-/// compares corner 0, for links at TOP or BOTTOM. Row 1 compares corner 0, for links at LEFT or
-/// RIGHT. Row 2 compares corner 1 instead, for links at LEFT or RIGHT of a surface whose corners 0
-/// and 2 coincide.
+/// The two corners of the neighbour that a corner of this surface is compared with. The column is
+/// the orientation code of the link. The row depends on the side of this surface that is linked:
+///
+///   row 0: TOP or BOTTOM; compares corner 0
+///   row 1: LEFT or RIGHT; compares corner 0
+///   row 2: LEFT or RIGHT, when corners 0 and 2 coincide; compares corner 1
 constexpr Candidates CANDIDATES[3][4] = {
     {{0, 1}, {2, 3}, {0, 2}, {1, 3}},
     {{0, 2}, {1, 3}, {0, 1}, {2, 3}},

@@ -103,7 +103,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   void reverseLinks(int axis);
   void clearNeighbors();
   void outdateBoxesOfFaces(int boxes) const;
-  /// Makes this the surface's owner, faceBackRef(), and adds it to the list of faces that share the
+  /// Makes faceBackRef() return this face, and adds the face to the list of faces that share the
   /// surface.
   void join(Face& face);
   /// Removes a face from the list of faces that share the surface. When it was the last one, the

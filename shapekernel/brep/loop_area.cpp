@@ -57,12 +57,12 @@ Array<Point> sampleLoop(Face::TrimLoop const& loop, double tolerance) {
   return samples;
 }
 
-/// Returns whether a polygon certainly encloses more than an area on the surface. False means that
-/// the area has to be measured.
+/// Returns whether the region of a surface inside a polygon is certainly larger than `area`. False
+/// means that the region has to be measured. The polygon lies in the domain of the surface.
 ///
-/// Every surface that is bounded by a closed line has at least the area of the line's projection
-/// onto any plane. The projected area is computed here, and it must exceed the given area by more
-/// than moving the corners by the tolerance could change.
+/// Projects the outline of the region onto a plane, because the region can't be smaller than its
+/// projection. The projected area has to exceed `area` by a margin, because each corner may be off
+/// by the tolerance.
 bool enclosesMore(double area, Array<Point> const& polygon, Surface const& surface,
                   double tolerance) {
   Point first, previous, shadow;

@@ -21,8 +21,8 @@ using Segment = Face::TrimLoopSegment;
 double cross(Uv const& a, Uv const& b) { return a.x * b.y - a.y * b.x; }
 
 /// Returns twice the signed area between a curve and the lines from `origin` to the curve's ends.
-/// Integrates by Gauss's rule, on pieces so short that the result is exact for polynomial curves
-/// and very accurate for rational ones.
+/// Integrates by Gauss's rule. The result is exact for polynomial curves up to degree 5, and very
+/// accurate for all others.
 double sweptArea(Face::DomainCurve const& curve, Uv const& origin) {
   constexpr int NUM_NODES = 5;
   constexpr double NODES[NUM_NODES] = {-0.9061798459386640, -0.5384693101056831, 0,
@@ -84,9 +84,11 @@ Array<Uv> samplePolygon(Face::TrimLoop const& loop, double tolerance, double dom
   return polygon;
 }
 
-/// Returns whether the surface's normal agrees with the directions of u and v. Evaluates a point of
-/// the polygon's longest edge, a point a short step ahead and a point to the side of it, and
-/// compares their orientation in space with the normal. Returns nothing when no edge is suitable.
+/// Returns whether the normal of a surface points to the same side as the cross product of the
+/// directions of u and v. Returns nothing when the polygon has no suitable edge inside the domain.
+///
+/// The directions are measured at the middle of the polygon's longest edge. Two more points are
+/// evaluated for this: one a little farther along the edge, and one beside the edge.
 std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const& polygon,
                                   double epsilon) {
   BoundingBox<Uv> const& domain = surface.boundingBox2D();
@@ -156,8 +158,9 @@ struct SegmentEnds {
   }
 };
 
-/// The four pairs of ends at which two consecutive segments can meet: the end of the first segment
-/// (0 for its start, 1 for its end), then the end of the second one. Meeting names these pairs.
+/// The four pairs of ends at which two consecutive segments can meet. The first number is the end
+/// of the first segment, the second number the end of the second segment; 0 is the start, 1 the
+/// end. The enum Meeting gives these pairs names, in the same order.
 constexpr int MEETINGS[4][2] = {{1, 0}, {1, 1}, {0, 0}, {0, 1}};
 enum Meeting { CHAINED, END_TO_END, START_TO_START, BACKWARDS, UNDECIDED };
 
@@ -170,15 +173,16 @@ std::array<double, 4> squaredDistances(P const (&a)[2], P const (&b)[2]) {
   return distances;
 }
 
-/// Returns the meeting with the smallest distance, or UNDECIDED when several have it.
+/// Returns the pair of segment ends with the smallest distance, or UNDECIDED when several pairs
+/// have this distance. `distances` has the order of MEETINGS.
 Meeting closest(std::array<double, 4> const& distances) {
   auto const least = std::min_element(distances.begin(), distances.end());
   if (std::count(distances.begin(), distances.end(), *least) != 1) return UNDECIDED;
   return Meeting(least - distances.begin());
 }
 
-/// Returns at which ends two segments meet. Ends that coincide in the domain decide; if there are
-/// none, the ends that are closest in space do.
+/// Returns the pair of ends at which two segments meet. This is the pair that coincides in the
+/// domain or, if there is none, the pair that is closest in space.
 Meeting howTheyMeet(SegmentEnds const& a, SegmentEnds const& b, double sqrEpsilon) {
   std::array<double, 4> const inDomain = squaredDistances(a.uvs, b.uvs);
   Meeting const meeting = closest(inDomain);

@@ -115,9 +115,9 @@ class GapClosing {
     End const other{expected.segment, !expected.isLast};
     return 2 * distance(other) < distance(expected) ? other : expected;
   }
-  /// Moves an end to a new domain point, but restores it if that shifts the curve next to the end
-  /// too far in space. Near poles and seams, points that are close in space can be far apart in the
-  /// domain.
+  /// Moves an end of a segment to a new domain point. Moves it back if this has shifted the curve
+  /// next to the end too far in space. That happens near poles and seams, where points that are
+  /// close in space can be far apart in the domain.
   void moveUnlessBent(End const& end, Uv const& newUv) const {
     double const t = end.nearbyParameter();
     Uv const former = end.uv();
@@ -135,8 +135,8 @@ class GapClosing {
 
 }  // namespace
 
-// Segments with an index below `kept` have been examined and stay. Segments from index i on haven't
-// been examined yet.
+// Visits each segment once, and moves the segments that stay to the front of the list. `kept` is
+// their number.
 bool Face::TrimLoop::deleteShortSegments(double const& minLength, bool keepLinked) {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return false;

@@ -66,9 +66,10 @@ constexpr double CELL_RASTER = 0.01, SAME_CELL_POINT = 1e-3;
 /// a curve.
 constexpr double SHORTEST_PIECE = 1e-3;
 
-// Fractions of maxDist, the largest distance that a mesh may have from its surface. They limit the
-// tolerance for points on trim curves, and the distance within which points are merged. Hosts often
-// leave these two at their defaults, which may be far too large for the unit of the body.
+// Upper limits for two tolerances of a mesh: the tolerance for points on trim curves, and the
+// distance within which points are merged. They are fractions of maxDist, the largest distance that
+// the mesh may have from its surface. Hosts often leave both tolerances at their defaults, which
+// may be far too large for the unit of the body.
 constexpr double POINT_FRACTION = 0.01, MERGE_FRACTION = 5e-6;
 /// If a mesh has to stay closer to its surface than this, the coordinates are assumed to be in a
 /// unit that is larger than a millimetre.

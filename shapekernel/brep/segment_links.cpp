@@ -1,7 +1,8 @@
 // Links between trim segments of adjacent faces.
 //
-// Linked segments hold references to each other. Only a copied segment can name a neighbour that
-// doesn't name it. Changing the link of such a copy must not affect the original pair.
+// Linked segments hold references to each other. A copied segment is an exception: it refers to the
+// neighbour of its source, but that neighbour refers only to the source. Changing the link of the
+// copy must not affect the source and its neighbour.
 
 #include "shapekernel/brep/face_surface.h"
 #include "shapekernel/brep/trim_loop.h"

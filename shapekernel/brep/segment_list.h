@@ -35,9 +35,9 @@ inline bool isLinked(Face::TrimLoopSegment const& segment) {
   return segment.neighbor() && segment.neighbor()->face();
 }
 
-/// Returns whether a segment has a curve, and a surface with a shape. All operations ignore other
-/// segments. The surface is missing when several faces used the loop of the segment, and the face
-/// that the loop names has been deleted.
+/// Returns whether a segment has a curve, and a surface that isn't empty. All operations ignore
+/// other segments. A segment can lose its surface when several faces hold its loop and one of these
+/// faces is deleted.
 inline bool isOnSurface(Face::TrimLoopSegment const& segment) {
   Face::Surface const* const surface = segment.surface();
   return surface && !surface->isEmpty() && !segment.isEmpty();

@@ -18,7 +18,8 @@ void Face::TrimLoopSegmentSample::setSample(double t, Vec2<double> const& uv,
   if (resetFlags) m_flags = 0;
 }
 
-// Adds the sample's present point only once, even if that point is the mean of several.
+// The sample's present point may be the mean of several points. It still counts as a single point
+// in the mean of the new PointAkku.
 void Face::TrimLoopSegmentSample::setPointAkku(PointAkku* akku) {
   if (m_pointAkku == akku) return;
   if (m_pointAkku->numAkkumulatedPoints() > 0) akku->addPoint(point());

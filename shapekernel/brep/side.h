@@ -42,10 +42,9 @@ inline constexpr unsigned int CROSSED = 2;   // one side runs along u, the other
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
-/// Returns the side of the neighbour that lies at the same bound, upper or lower, as the given
-/// side. The orientation code only tells that the given side is linked to this side or to the
-/// opposite one. If it is linked to this one, the parameter that runs across the shared edge has
-/// opposite directions in the two surfaces.
+/// Returns one of the two sides of the neighbour to which the given side may be linked: the one at
+/// the same bound, upper or lower. The other possible side is the opposite one. The orientation
+/// code can't tell which of the two it is.
 constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
   return isCrossed(orientation) ? side ^ 3 : side;
 }

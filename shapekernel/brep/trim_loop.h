@@ -50,9 +50,11 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   void deleteSegment(int const& i);
   void deleteSegment(TrimLoopSegment* segment);
   bool splitSegment(int const& i, double const& t) { return splitSegment(segment(i), t); }
-  /// Splits a segment at the parameter t into two pieces without neighbours, and returns the piece
-  /// after t. A piece that is too short is deleted; then the other piece is returned, or null when
-  /// both are too short. Also returns null when t is too close to an end; then nothing changes.
+  /// Splits a segment at the parameter t, and returns the piece after t. The two pieces have no
+  /// neighbours. Pieces that are too short are deleted: if only one piece is left, it is returned;
+  /// if none is left, null is returned.
+  ///
+  /// If t is too close to an end of the segment, nothing changes and null is returned.
   TrimLoopSegment* splitSegment(TrimLoopSegment* segment, double const& t);
   /// Joins consecutive segments into one where they meet exactly and have no neighbours.
   void simplify();
@@ -74,9 +76,10 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
 
   // loop_gaps.cpp
   /// Deletes segments that are shorter on the surface than minLength, and joins the ends next to
-  /// them. Returns whether any were deleted. With keepLinked, segments with a neighbour stay. This
-  /// matters for small holes: otherwise the hole would close in this face while the wall behind it
-  /// remains.
+  /// them. Returns whether any were deleted.
+  ///
+  /// With keepLinked, segments with a neighbour stay. Otherwise a small hole could disappear from
+  /// this face, although the adjacent faces inside the hole remain.
   bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   /// Adds a straight segment wherever the gap between consecutive segments is wider in space than
   /// the tolerance.

@@ -28,8 +28,7 @@ void Body::Face::setUvCutSegments(TrimLoop* loop) {
   setFaceOfLoop(*loop, this);
 }
 
-/// Makes the loop of UV cuts name no face. If another face has taken the loop over, the loop goes
-/// on naming that face.
+/// Makes face() of the loop of UV cuts return null, unless the loop has passed to another face.
 void Body::Face::releaseUvCutSegments() {
   if (m_uvCutSegments->face() == this) setFaceOfLoop(*m_uvCutSegments, nullptr);
 }

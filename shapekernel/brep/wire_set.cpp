@@ -108,8 +108,9 @@ void WireSet::releaseWires() {
 void WireSet::setWire(int const& index, Wire* wire) {
   SmartPtr<Wire> const former = m_wires[index];
   m_wires[index] = wire;
-  // A caller that swaps two wires with two calls has the same wire at both indices in between. That
-  // wire must not be released.
+  // Releases the former wire, unless it is still in the list at another index. That happens when a
+  // caller swaps two wires with two calls: after the first call, the list contains one of them
+  // twice.
   if (wireIdx(former.get()) == NO_ID) release(*former);
   wire->m_wireSet = this;
 }

@@ -11,7 +11,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Sets point `to` to a * point i + b * point j, in all rows.
+/// Computes a * point i + b * point j in each row of control points, and stores the result as point
+/// `to` of the row. Does the same with the weights.
 void blend(PointRows const& rows, std::ptrdiff_t to, double a, std::ptrdiff_t i, double b,
            std::ptrdiff_t j) {
   for (PointRows::Numbers const& numbers : {rows.points, rows.weights}) {
@@ -244,9 +245,10 @@ void insertKnots(int degree, std::span<double const> knots, std::span<int> multi
   int missing = 0;
   for (KnotCopies const& entry : added) missing += entry.copies;
 
-  // Knots are added from right to left, so that each point moves only once. The points with an
-  // index of at least `moved` have already been moved up by `missing`. Each insertion then fills
-  // one of the free indices before them.
+  // Adds the copies from right to left, so that the control points on the right are moved only
+  // once. `missing` is the number of copies that are still to be added. The points from the index
+  // `moved` on have already been moved up, which leaves `missing` free indices before them. Each
+  // added copy fills one of these.
   int index = std::accumulate(multiplicities.begin(), multiplicities.end(), 0);
   int count = index - degree - 1;
   int moved = count;
@@ -296,7 +298,8 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
     for (int copy = std::min(entry.copies, multiplicity); copy > 0; --copy) {
       bool removed = true;
       if (multiplicity > degree + 1) {
-        // A copy above degree + 1 has a control point that doesn't affect the shape.
+        // Removes the copy without a check. With a multiplicity above degree + 1, one of the
+        // control points doesn't affect the shape.
         rows.moveToFinalIndex(index + 1);
         rows.drop(index);
       } else if (k == 0 || k == last) {

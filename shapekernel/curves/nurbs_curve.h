@@ -1,10 +1,13 @@
 // Rational B-spline curves, in the domain of a surface (NURBSCurve<Vec3>) and in space
 // (NURBSCurve<Vec4>).
 //
-// A curve can be evaluated without preparation. The features of ParametricBase make it faster. A
-// const operation may switch features on while it runs, which changes cached data. So threads may
-// share a curve only for evaluation, closest points and lengths, only while the features
-// EVAL_BEZIER and EVAL_NUM_SAMPLES_ESTIMATION are on, and only while nobody changes the curve.
+// A curve can be evaluated without preparation. The features of ParametricBase make it faster.
+//
+// Threads may share a curve under these conditions:
+//   - They only evaluate it, search for closest points, or measure lengths.
+//   - The features EVAL_BEZIER and EVAL_NUM_SAMPLES_ESTIMATION are on. Otherwise even a const
+//     operation may switch features on, and so change data that another thread reads.
+//   - No thread changes the curve.
 
 #pragma once
 
@@ -92,6 +95,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void copyWithoutStuff(NURBSCurve const& other);
   /// Removes all points, knots and weights. The degree, the flags and the tolerances stay.
   void clear();
+
   virtual void compactMemory();
   virtual unsigned int sizeInMemory(bool withCaches) const;
 
@@ -103,6 +107,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Changes one knot. The knots may be out of order during an edit, but must rise strictly when it
   /// ends.
   void setKnot(int index, double value);
+
   void setPoint(int index, Point const& point, double weight);
   void setPeriodic(bool periodic);
   void setPeriodic(bool periodic, double period);
@@ -133,6 +138,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   int knotMultiplicity(int i) const { return m_knotMultiplicities[i]; }
   /// Returns the multiplicity of the first knot within the tolerance of t, or 0 if there is none.
   int knotMultiplicity(double t, double tolerance) const;
+
   Point point(int i) const { return m_rational ? m_points[i] / m_weights[i] : m_points[i]; }
   double pointWeight(int i) const { return m_rational ? m_weights[i] : 1.0; }
   V homogeneousPoint(int i) const;
@@ -158,6 +164,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Returns whether the curve is a sequence of Bezier segments: the multiplicity of each inner
   /// knot is the degree, and that of the end knots is one more.
   bool isBezierSpline() const;
+
   bool isInterpolatingEndPoints() const;
 
   // The tolerances of this curve: for parameters and weights, for distances, and for angles in
@@ -167,6 +174,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
   /// Sets the tolerance for parameters and weights. A negative value or NaN counts as 0.
   void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
+
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
@@ -252,9 +260,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Returns how many chords of equal parameter length are needed so that they stay within
   /// `tolerance` of the curve on a knot interval.
   int numSamplesForInterval(int interval, double tolerance) const;
-  /// Returns a number of chords for a curve in the domain of a surface. It follows from the length
-  /// of the curve rather than from its curvature, because even a straight line in the domain may be
-  /// curved on the surface.
+  /// Returns how many chords should replace a knot interval of a curve in the domain of a surface.
+  /// The number depends on the length of the curve rather than on its curvature, because even a
+  /// straight line in the domain may be curved on the surface.
   int surfaceCurveNumSamplesForInterval(int interval, double tolerance) const;
 
   // The functions below are defined in detail/definition.h.
@@ -342,11 +350,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Adds `count` copies of the knot t. Returns t, or the existing knot if t lies within the
   /// tolerance of one.
   double insertKnot(double t, int count);
+
   void insertKnots(Array<int> const& knotIndices, Array<int> const& counts);
   /// Removes up to `count` copies of a knot, as long as the curve moves by no more than the
   /// tolerance.
   void removeKnot(int knotIndex, int count, double tolerance);
-  /// Removes all knots without which the curve moves by no more than the tolerance.
+  /// Removes each knot whose removal moves the curve by no more than the tolerance.
   void minimizeKnots(double tolerance);
   /// Reduces the multiplicities of inner knots to the degree, and those of the end knots to one
   /// more than the degree.
@@ -393,6 +402,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Creates an arc of an ellipse from angle a0 to a1, in radians.
   static NURBSCurve createArc(Point const& centre, Point const& axisX, Point const& axisY,
                               double a0, double a1, double t0, double t1);
+
   static NURBSCurve createBezierCurve(Array<Point> const& points, double t0, double t1);
   static NURBSCurve createBezierSpline(int degree, Array<Point> const& points, double t0,
                                        double t1);
@@ -522,6 +532,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// -1 if they are skew.
   static int intersectLines(Point const& a, Point const& directionA, Point const& b,
                             Point const& directionB, double& alpha, double& beta, Point& point);
+
   static NURBSCurve createCubicBezierInterpolant(double t0, double t1, Array<Point> const& points,
                                                  Array<Point> const& tangents,
                                                  Array<Vec2<double>> const& handleLengths);
@@ -540,6 +551,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Adds up to `count` copies of the knot t. Returns the index of the knot. If t lies outside the
   /// knots, adds nothing and returns the index of the nearest knot.
   int insertKnotAt(double t, int count);
+
   void rebuildUniformly();
   /// Removes the part of the curve on one side of a knot. The multiplicity of the knot must be at
   /// least the degree.
@@ -567,14 +579,15 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     int numIntervals = 0;
     bool isRational = false;
   };
-  /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: bounds from which
-  /// numbers of samples follow, and a box that contains the curve there.
+  /// The data of the feature EVAL_NUM_SAMPLES_ESTIMATION for one knot interval: two bounds from
+  /// which numbers of samples are computed, and a box that contains the curve on the interval.
   struct IntervalEstimate {
     /// Upper bound of the distance between the curve and its chord.
     double chordErrorBound = 0;
     /// A quarter of an upper bound for the length of the curve. The number of samples of a curve in
     /// the domain of a surface is computed from it.
     double quarterLength = 0;
+
     Point centre, halfSize;
   };
 
@@ -591,6 +604,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// first, which saves a search if t lies in it.
   template <int Order>
   Derivatives<Order> evalAt(double t, int likelySegment = 0) const;
+
   int findSegment(double t) const;
   /// Evaluates a Bezier segment at s, which runs from 0 to 1 on the segment. The derivatives are
   /// with respect to s.
@@ -602,6 +616,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// that contains the parameter `start`.
   template <int Order>
   Derivatives<Order> evalPiece(double t, double start) const;
+
   Point unitTangent(double t, int interval) const;
   template <typename Bound, typename Sample>
   double findSample(double sampleTolerance, int first, int last, Bound bound, Sample sample) const;

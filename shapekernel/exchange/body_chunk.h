@@ -59,6 +59,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   /// were to be read are empty then.
   static bool decodeAuxillaryLineStrips(AuxLineStrips& strips, BodyInfo::FaceInfo const& faceInfo,
                                         unsigned int keep);
+
   static int numIsolinesOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
   static int numUvCutsOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
 
@@ -80,7 +81,8 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   /// Stores a mesh of the face in its compactReferenceUVs. The texture coordinates in the set uvSet
   /// must be the domain points of the surface at which the mesh points lie.
   static bool encodeReferenceUVs(Body::Face& face, RawMesh const& mesh, unsigned int uvSet);
-  /// Restores the mesh. It has one point for each texture coordinate of the set uvSet.
+  /// Restores the mesh that encodeReferenceUVs has stored in the face. The mesh has one point for
+  /// each texture coordinate of the set that was passed to encodeReferenceUVs.
   static bool decodeReferenceUVs(RawMesh& mesh, Body::Face const& face);
   /// Store and restore the compactReferenceUVs of all faces.
   void encodeReferenceUVs(Body const& body) const;
@@ -177,6 +179,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
 
   /// Compresses the payload and replaces the block of this kind.
   void store(Kind kind, std::span<unsigned char const> payload, bool multiChunk) const;
+
   bool hasBlock(Kind kind) const { return !m_blocks[kind].bytes.empty(); }
   bool load(Kind kind, Array<unsigned char>& payload) const;
   unsigned char const* bytes(Kind kind, bool& multiChunk) const;

@@ -176,7 +176,8 @@ PayloadWriter bodyInfoPayload(BodyInfo const& info) {
 
 void readBodyInfo(PayloadReader& in, BodyInfo& info) {
   auto const version = in.value<std::uint32_t>(), numFaces = in.value<std::uint32_t>();
-  // A face takes at least 61 bytes.
+  // Refuses newer versions, and data that is too short for its number of faces. Each face takes at
+  // least 61 bytes.
   if (version > info.version() || !in.has(numFaces, 61)) return in.refuse();
   info.resizeFaceInfo(numFaces);
   auto const forEachFace = [&](auto read) {

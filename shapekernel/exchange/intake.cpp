@@ -146,7 +146,8 @@ bool TarskIO::checkForReasonableSurfaceControlPoints(Vec4<double> const* points,
     Vec4<double> const& p = points[j * numU + i];
     return Vec3<double>(p.x, p.y, p.z) / p.w;
   };
-  // If weights have different signs, the surface passes through infinity.
+  // Returns whether a weight has another sign than the first one. The surface would then pass
+  // through infinity, so it is rejected.
   auto const isBehindInfinity = [&](std::size_t i, std::size_t j) {
     return std::signbit(points[j * numU + i].w) != std::signbit(points[0].w);
   };

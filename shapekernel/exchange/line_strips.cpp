@@ -124,7 +124,8 @@ void keepPart(PayloadWriter& out, int i, StoredLines const& stored) {
   if (bytes.empty()) {
     out.value(std::uint32_t(0));
   } else if (i == UV_CUTS && stored.version == 2) {
-    // In version 2, all UV cuts belonged to the texture coordinate set 0.
+    // Adds the fields that version 2 lacks: the number of texture coordinate sets with UV cuts, the
+    // index of the set, and its number of strips. In version 2, all UV cuts belonged to set 0.
     for (std::uint32_t word : {1u, 0u, stored.parts[i].numStrips}) out.value(word);
   }
   out.copy(bytes.data(), bytes.size());

@@ -31,7 +31,7 @@ struct MultiChunkEncodeFuncArgs {
   bool mayBePlain;
 };
 
-/// A chunk that is to be decompressed: where to write its data, its header and its stored bytes.
+/// A chunk that is to be decompressed: its header, its stored bytes, and where to write the data.
 struct MultiChunkDecodeFuncArgs {
   std::span<unsigned char> raw;
   unsigned char const* header;
@@ -108,8 +108,9 @@ int StoredBlock::version() const {
   unsigned char const* const packed = m_headers + m_numChunks * BLOCK_HEADER_SIZE;
   if (isPlainCopy(m_headers)) return loadUnaligned<int>(packed);
 
-  // The compressed data continues after these bytes, so lzmaDecode returns false. The decoded bytes
-  // are correct nevertheless.
+  // Decompresses only the beginning of the data, which contains the version. lzmaDecode returns
+  // false, because the compressed data continues after the given bytes. The decoded bytes are
+  // correct nevertheless.
   constexpr std::size_t ENOUGH = 40;
   unsigned char start[ENOUGH] = {};
   lzmaDecode({start, std::min(ENOUGH, blockRawSize(m_headers))},
@@ -129,7 +130,8 @@ bool StoredBlock::unpack(Array<unsigned char>& payload) const {
   for (std::size_t i = 0; i < m_numChunks; ++i) {
     unsigned char const* const header = m_headers + i * BLOCK_HEADER_SIZE;
     std::size_t const size = blockRawSize(header);
-    // Older versions wrote an additional empty chunk if the data filled all chunks exactly.
+    // Skips empty chunks. Older versions wrote one at the end if the data filled all other chunks
+    // exactly.
     if (size > 0) chunks.push_back({rest.first(size), header, packed, isPlainCopy(header)});
     rest = rest.subspan(size);
     packed += blockPackedSize(header);

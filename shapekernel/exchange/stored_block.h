@@ -42,7 +42,8 @@ class StoredBlock {
   /// then.
   bool unpack(Array<unsigned char>& payload) const;
 
-  /// Returns whether the header of a single chunk can store the size of such a payload.
+  /// Returns whether a payload of this size can be stored in a single chunk. The header of a chunk
+  /// has only 32 bits for each size.
   static bool fitsIntoOneChunk(std::size_t payloadSize, BlockForm form);
   /// Compresses data to a block. Returns an empty array if the payload is empty or too large for
   /// the form.

@@ -108,6 +108,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
 
   /// Creates a converter. `body` or `wireSet` may be null if nothing will be converted to it.
   TarskIO(Body* body, WireSet* wireSet, unsigned int flags);
+
   TarskIO(TarskIO const&) = default;
   TarskIO& operator=(TarskIO const&) = default;
   virtual ~TarskIO();
@@ -119,6 +120,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
 
   /// Sets the largest distance between two edges that are treated as one shared edge.
   void setNeighborTolerance(double tolerance) { m_neighborTolerance = tolerance; }
+
   void setMinSegmentLength(double length) { m_minSegmentLength = length; }
   /// Sets the area below which a face is removed. A smaller face stays if its removal would leave a
   /// hole.
@@ -161,6 +163,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
   /// Converts one body. Returns false if the conversion was cancelled; the callback isn't called
   /// then.
   static bool convertToBody(std::shared_ptr<VrnBodyInfo> info, ProgressReporter* reporter);
+
   static void convertToBodies(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
                               bool multiThreaded, ProgressReporter* reporter);
   static void convertToBodiesMT(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,
@@ -203,6 +206,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
   /// set.
   static void convertTrimLoopSegment(Face::TrimLoopSegment* segment,
                                      VRNTrimLoopSegment const* input);
+
   static void convertCurve3D(WireSet::Wire* wire, VRNCurve3D const* input);
 
   // The functions below are defined in interchange.cpp.

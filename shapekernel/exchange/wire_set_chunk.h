@@ -55,6 +55,7 @@ class SHAPEKERNEL_EXPORT WireSetChunk {
   /// Returns the version of a block, or 0 for null. The block must be complete, because its length
   /// isn't known here.
   static int versionOfChunk(unsigned char const* block);
+
   static int maxSupportedComprWireSetVersion();
   static int maxSupportedComprWireSetInfoVersion();
   static int maxSupportedComprTessConfigsVersion();

@@ -46,8 +46,8 @@ bool decode(unsigned char* out, unsigned long long& length, char const* text,
   if (n % 4 != 0 || bytes > length) return false;
   unsigned long long end = n;
   while (end > 0 && text[end - 1] == '=') --end;
-  // Each '=' at the end of the text means one decoded byte less. Without this check, a text of
-  // padding alone would give a negative length.
+  // Rejects a text with too much padding, such as "====". Each '=' makes the decoded result one
+  // byte shorter, so the result would get a negative length.
   if (n - end > bytes) return false;
 
   for (unsigned long long i = 0; i < n; i += 4) {

@@ -47,8 +47,9 @@ constexpr std::array<Table, 8> SLICES = [] {
   return slices;
 }();
 
-/// SIGNS[bits] is what the sign extensions in a word of eight bytes add to the CRC register at the
-/// end of the word. Bit i of `bits` is set when byte i is negative.
+/// The effect that the sign extensions in a word of eight bytes have on the CRC register. It must
+/// be XORed into the register after the word. Bit i of the index is set when byte i of the word is
+/// negative.
 constexpr Table SIGNS = [] {
   Table byPosition{}, signs{};
   for (int i = 0; i < 8; ++i) {
@@ -67,7 +68,8 @@ std::uint64_t topBits(std::uint64_t word) {
   return ((word & 0x8080808080808080) >> 7) * 0x0102040810204080 >> 56;
 }
 
-/// Returns the CRC register r after eight more bytes, which are taken as unsigned numbers.
+/// Returns the CRC register after eight more bytes, where r is the register before them. Computes
+/// the common CRC, without the sign extensions of negative bytes.
 std::uint32_t fold(std::uint32_t r, std::uint64_t word) {
   std::uint64_t const x = word ^ r;
   r = 0;
@@ -81,9 +83,9 @@ std::uint32_t fold(std::uint32_t r, std::uint64_t word) {
 
 bool const HAS_CARRYLESS = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("sse4.1");
 
-/// XORs the sign extension of each negative byte into the three bytes behind it. That reaches into
-/// the next block, so `signs` passes the signs on: on entry it holds those of the previous block,
-/// on return those of this one.
+/// XORs the sign extension of each negative byte into the three bytes behind it, which can lie in
+/// the next block. `signs` tells which bytes are negative: on entry those of the previous block, on
+/// return those of this block.
 CARRYLESS __m128i withSigns(__m128i block, __m128i& signs) {
   __m128i const before = signs;
   signs = _mm_cmpgt_epi8(_mm_setzero_si128(), block);
@@ -120,8 +122,9 @@ CARRYLESS std::uint32_t foldBy64(std::uint32_t r, char const*& data, unsigned lo
   }
   for (int i = 1; i < 4; ++i) sums[i] = foldInto(sums[i], sums[i - 1], over16);
   r = fold(fold(0, _mm_extract_epi64(sums[3], 0)), _mm_extract_epi64(sums[3], 1));
-  // The sign extensions of the last three bytes reach beyond the data. They are XORed into the
-  // register, which is combined with the following bytes anyway.
+  // The sign extensions of the last three bytes must be XORed into the bytes behind this data. XORs
+  // them into the register instead. This has the same effect, because the register will be XORed
+  // with those bytes.
   return r ^ static_cast<std::uint32_t>(_mm_cvtsi128_si32(withSigns(__m128i{}, signs)));
 }
 

@@ -61,7 +61,8 @@ Processor queryProcessor() {
 #if defined(__x86_64__) || defined(__i386__)
   unsigned int(&r)[NUM_REGISTERS] = processor.registers;
   unsigned int unused;
-  // A query leaves the registers at 0 when the processor doesn't know the leaf.
+  // Reads the registers that report features. When the processor doesn't know a leaf, its registers
+  // stay 0, so its features count as missing.
   __get_cpuid(1, &unused, &unused, &r[LEAF1_ECX], &r[LEAF1_EDX]);
   __get_cpuid_count(7, 0, &unused, &r[LEAF7_EBX], &r[LEAF7_ECX], &unused);
   __get_cpuid(0x80000001, &unused, &unused, &r[EXTENDED_ECX], &unused);

@@ -18,8 +18,8 @@ class DisjointSets {
     m_next.resize(size);
     std::iota(m_next.begin(), m_next.end(), 0u);
   }
-  /// Puts the number i into a set of its own. Call it for all numbers of the old set, because they
-  /// may refer to each other.
+  /// Puts the number i into a set of its own. To take a set apart, call this function for all of
+  /// its numbers, because they may refer to each other.
   void isolate(unsigned int i) { m_next[i] = i; }
 
   /// Returns the highest number of the set that contains i.

@@ -334,7 +334,7 @@ void Mat4<T>::decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps
     return;
   }
 
-  // A rotation with a symmetric matrix is either the identity or a rotation by 180 degrees.
+  // The matrix is symmetric here. So it is either the identity or a rotation by 180 degrees.
   axis = {1, 0, 0};
   angle = given(PI<T>, degrees);
   if (small(sums.x) && small(sums.y) && small(sums.z)) {
@@ -345,8 +345,9 @@ void Mat4<T>::decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps
     return;
   }
   for (int i = 0; i < 3; ++i) axis[i] = std::sqrt(std::max((m(i, i) + 1) / 2, T(0)));
-  // The square roots above have lost the signs of the components. The elements outside the diagonal
-  // are products of two components and tell the signs.
+  // Restores the signs of the axis components, which the square roots above have lost. Each element
+  // outside the diagonal is twice the product of two components. So its sign tells whether the two
+  // have the same sign.
   if (!small(axis.x) && !small(axis.y) && !small(axis.z)) {
     if (m(1, 0) < 0) axis.y = -axis.y;
     if (m(2, 0) < 0) axis.z = -axis.z;

@@ -20,7 +20,7 @@ enum MatrixNorm : unsigned int {
   NORM_EUCLIDEAN = 2,
   NORM_COLUMN_SUM = 253,
   NORM_FOUR_TIMES_MAXIMUM = 254,
-  /// Only for isEqual: compares element by element instead of computing a norm.
+  /// Makes isEqual compare the matrices element by element, without computing a norm.
   EQUAL_ELEMENTS = 255,
 };
 
@@ -154,12 +154,13 @@ class Mat4 {
   void explodeTZYXS(Vec3<T>& t, Vec3<T>& angles, Vec3<T>& s, Vec3<T> const& previous,
                     bool degrees = false) const;
   /// Finds the axis and the angle of the rotation in the first three rows and columns. The angle is
-  /// 0, plus half a turn, or negative. Values up to `eps` count as 0.
+  /// between -180 and 0 degrees, or exactly 180 degrees. It is given in radians unless `degrees` is
+  /// true. Values up to `eps` count as 0.
   void decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps) const;
 
  private:
-  // A separate constructor, only for the constant `identity`. GCC emits no code for a constructor
-  // that a constant has used, so `identity` must not use one that other code needs.
+  // A constructor that only the constant `identity` uses. If the constant used one of the public
+  // constructors, GCC would emit no code for that constructor, and other code couldn't call it.
   struct ConstantIdentity {};
   consteval explicit Mat4(ConstantIdentity)
       : m_elements{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1} {}

@@ -49,8 +49,8 @@ class ForwardingReporter : public pxg::geometry::ProgressReporter {
 pxgVrnProgressReporter::pxgVrnProgressReporter()
     : m_inner(std::make_unique<ForwardingReporter>(*this)) {}
 
-// Each adapter has an inner reporter of its own. Copying an adapter copies only the answers and
-// settings that are stored in the inner reporter.
+// A copy gets an m_inner of its own, because m_inner forwards its calls to the object that owns it.
+// Copies only the values that are stored in m_inner, such as the verbosity.
 pxgVrnProgressReporter::pxgVrnProgressReporter(pxgVrnProgressReporter const& other)
     : pxgVrnProgressReporter() {
   *m_inner = *other.m_inner;

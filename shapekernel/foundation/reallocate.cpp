@@ -22,8 +22,9 @@ void* moveTo(void* moved, void* memory, std::size_t size, std::size_t newSize) {
 }  // namespace
 
 void* reallocate(void* memory, std::size_t size, std::size_t newSize) {
-  // std::realloc locks the memory pool of the thread that allocated the block. Allocating and
-  // freeing small blocks needs no lock, so it is faster to copy them into a new block.
+  // Copies a small block into a new one, because this is faster than std::realloc. Allocating and
+  // freeing small blocks needs no lock, but std::realloc locks the memory pool of the thread that
+  // allocated the block.
   constexpr std::size_t SMALL = 1024, LARGE = std::size_t(4) << 20;
   if (memory && size <= SMALL && newSize <= SMALL) {
     return moveTo(std::malloc(newSize), memory, size, newSize);

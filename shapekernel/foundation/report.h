@@ -13,7 +13,7 @@ namespace pxg::geometry {
 /// Begins a report, and ends it in the destructor, so that it also ends after an exception.
 class Report {
  public:
-  /// The reporter may be null: then nothing is reported. The same holds for StageSteps.
+  /// Begins the report. Reports nothing when the reporter is null.
   Report(ProgressReporter* reporter, char const* title) : m_reporter(reporter) {
     if (m_reporter) m_reporter->beginReport(title);
   }
@@ -27,7 +27,8 @@ class Report {
   ProgressReporter* m_reporter;
 };
 
-/// Reports the steps of the current stage. begin() starts the next stage.
+/// Reports the steps of the current stage. begin() starts the next stage. Reports nothing when the
+/// reporter is null.
 class StageSteps {
  public:
   explicit StageSteps(ProgressReporter* reporter) : m_reporter(reporter) {}

@@ -14,9 +14,9 @@ namespace pxg::geometry {
 /// on a thread pool, in any order, or on the calling thread, in ascending order.
 class StageRunner {
  public:
-  /// Both pointers may be null. With `usePool`, items run on the pool. Otherwise they run on the
-  /// calling thread; the pool is then only asked whether the user has cancelled, and only when
-  /// there is no reporter.
+  /// Both pointers may be null. Items run on the pool when `usePool` is true, otherwise on the
+  /// calling thread. A pool that runs no items is still asked whether the user has cancelled,
+  /// unless there is a reporter to ask.
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
       : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
@@ -55,9 +55,9 @@ class StageRunner {
     return !m_pool->checkCancel();
   }
 
-  /// Returns true when the reporter has told the pool of a cancel since the current stage began.
-  /// Needed after runSilently, which doesn't return this itself. Always returns false when no pool
-  /// is used.
+  /// Returns true when the user has cancelled since the current stage began. Call this after
+  /// runSilently, which doesn't tell it. Always returns false when items run on the calling thread
+  /// instead of the pool.
   bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
 
   /// Calls job(i) for each item i, without counting steps. Runs all items, even after a cancel.
@@ -120,8 +120,8 @@ class StageRunner {
     if (!isCallerForReporter(isReported)) return m_pool->runTogether(numLeft, runRest);
 
     std::size_t const numJobs = std::min<std::size_t>(m_pool->numThreads(), numLeft);
-    // If the calling thread has run items, numThreads() has just started the threads. Starting them
-    // sets the progress of the pool to 0, so the steps of these items must be counted again.
+    // Adds the steps that the calling thread has already done to the progress of the pool.
+    // numThreads() has just started the threads, and this has set the progress to 0.
     for (std::size_t i = 0; isReported && i < numDone; ++i) m_pool->increaseProgressBar();
     scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { runRest(); });
   }
@@ -133,9 +133,9 @@ class StageRunner {
     return !m_pool->hasStarted() && m_pool->age() < std::chrono::milliseconds(1);
   }
 
-  /// Returns true when the calling thread must run no items, so that it can pass the progress to
-  /// the reporter. If there is a reporter, that is the case in stages whose steps are reported, and
-  /// in all stages once the pool is older than 250 ms.
+  /// Returns true when the calling thread must run no items, because it has to pass the progress to
+  /// the reporter. This is always so in a stage whose steps are reported. In other stages it is so
+  /// once the pool is older than 250 ms. Returns false when there is no reporter.
   bool isCallerForReporter(bool isReported) const {
     return m_pool->progressReporter() &&
            (isReported || m_pool->age() > std::chrono::milliseconds(250));

@@ -110,8 +110,8 @@ unsigned int ThreadPool::numRemainingJobs() {
 }
 
 void ThreadPool::schedule(std::function<void()> job) {
-  // An empty function tells the workers to end. So an empty job is replaced by one that throws the
-  // exception that calling an empty function throws.
+  // Replaces an empty job by one that throws the same exception as a call of the empty job would.
+  // Otherwise, the worker that gets the empty job would take it as the signal to end.
   if (!job) job = [] { throw std::bad_function_call(); };
   if (m_workers.empty()) init(m_requestedThreads);
   std::lock_guard const lock(m_mutex);

@@ -102,7 +102,7 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
   /// Calls `work` on the calling thread and, at the same time, on workers that are free: on at most
   /// `mostThreads` threads in all. Once the call on the calling thread has returned, no further
   /// worker begins. Returns when all calls have returned, and throws the first exception that one
-  /// of them has thrown. The reporter hears nothing until the calling thread has finished its own
+  /// of them has thrown. The reporter is not called until the calling thread has finished its own
   /// call.
   void runTogether(std::size_t mostThreads, std::function<void()> const& work);
 

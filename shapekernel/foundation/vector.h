@@ -14,9 +14,9 @@
 
 namespace pxg::math {
 
-/// Selects what isEqual compares with the tolerance: each component, the sum of the absolute
-/// differences, the distance, or each difference in relation to the components. Any other value
-/// counts as EQUAL_COMPONENTS.
+/// Selects what isEqual compares with the tolerance: the difference of each component, the sum of
+/// the absolute differences, the distance, or the relative difference of each component. Any other
+/// value counts as EQUAL_COMPONENTS.
 enum EqualityMode : unsigned int {
   EQUAL_COMPONENTS = 0,
   EQUAL_SUM = 1,

@@ -87,8 +87,9 @@ std::vector<ZYLString> ZYLString::ZYLSplit(ZYLString text, ZYLString separator) 
   std::vector<ZYLString> pieces;
   std::size_t start = 0;
   if (!separator.isempty()) {
-    // The search continues one character behind the start of the separator. So the rest of a longer
-    // separator becomes the start of the next piece.
+    // Continues the search one character after the start of a separator, not at its end. When a
+    // separator has several characters, all but the first therefore stay at the start of the next
+    // piece.
     for (std::size_t p; (p = all.find(separator.m_text, start)) != all.npos; start = p + 1) {
       pieces.emplace_back(all.substr(start, p - start));
     }

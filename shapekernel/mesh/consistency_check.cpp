@@ -22,9 +22,10 @@ bool isMutual(unsigned int edge, unsigned int const* neighbors, Triples const& t
   return !edge::isEdge(word) || (triangles.valid(edge::triangle(word)) && neighbors[word] == edge);
 }
 
-/// Returns true when an edge can have these two neighbour words, one in the texture plane and one
-/// in the mesh. They may differ only at a texture seam, where the edge is a boundary in the texture
-/// plane alone.
+/// Returns true when the two neighbours of an edge don't contradict each other: texCoordWord is its
+/// neighbour in the texture plane, `word` its neighbour in the mesh. Each is the id of an edge or a
+/// special value such as NEIGHBOR_BOUNDARY. They may differ only at a texture seam, where the edge
+/// is a boundary in the texture plane alone.
 bool canMeet(unsigned int texCoordWord, unsigned int word) {
   if (edge::isEdge(texCoordWord)) return texCoordWord == word;
   if (RawMesh::isNonmanifoldNeighbor(texCoordWord, true)) {

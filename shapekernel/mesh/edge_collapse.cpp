@@ -130,8 +130,8 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
   }
 }
 
-/// One collapse, divided into steps. It works on the neighbours of the points, or on those in a
-/// texture-coordinate set.
+/// The data and the steps of one edge collapse. `n` tells what is collapsed: an edge between points
+/// of the mesh, or an edge between texture coordinates of a set.
 struct RawMesh::Collapse {
   RawMesh const& mesh;
   TopologyEditor const& n;
@@ -199,12 +199,13 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Collects those edges of the triangle of e that need new neighbours after the collapse. e
-  /// starts at the removed end.
+  /// Finds out which edges of a triangle at the removed end need new neighbours after the collapse,
+  /// and adds them to `open`. The triangle is given by its edge e, which starts at the removed end.
   ///
-  /// With movesAll, all triangles there move to the kept end. Then only edges to a neighbour of the
-  /// kept end are collected, because they will join the same two points as an edge there. Without
-  /// movesAll, all edges at the removed end are collected.
+  /// movesAll is true when all triangles at the removed end move to the kept end. Most edges then
+  /// keep their neighbours. New ones are only needed by edges to the kept end, and by edges to a
+  /// point that an edge joins with the kept end already: afterwards, both edges join the same two
+  /// points. When movesAll is false, all edges at the removed end need new neighbours.
   void collectOpenEdges(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {

@@ -232,8 +232,8 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   };
 
   // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
-  // from the nearest kept point. joinPoints finds only the nearest kept point with a lower id, so
-  // these points are merged once more at the end, into the kept points of all calls.
+  // from the nearest kept point. joinPoints finds only the nearest kept point with a lower id. So
+  // the search is repeated at the end, among the points that any call of joinPoints has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -255,8 +255,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
     // round merges the points again that no updated triangle uses, but only with each other. So
     // where triangles lie on top of each other, each round connects one layer of them.
     UpdateWithoutRepeats update(*triangles);
-    // With candidates, points are merged again even when no triangle is left. This can change which
-    // unused points are kept.
+    // With candidates, one more round follows after the last triangle has been updated. It merges
+    // the candidates that no triangle uses, but only with each other. With keepNonCoincident, this
+    // changes which of them are kept.
     while (update(joined, isFinal) && (settings.candidates || !update.isComplete())) {
       if (!joinPoints()) return false;
     }

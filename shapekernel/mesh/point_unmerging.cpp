@@ -15,8 +15,9 @@ namespace {
 /// are merged.
 constexpr double SQUARED_EQUAL = 0x1p-46;
 
-/// Returns true when two corners have equal values of all attributes. Tangents are ignored, because
-/// they keep their index triples.
+/// Returns true when two corners have equal values of all attributes except tangents. Tangents
+/// don't matter, because they keep their index triples. So corners at the same point can still have
+/// different tangents.
 bool haveEqualValues(RawMesh const& mesh, unsigned int edge, unsigned int other) {
   bool same = true;
   mesh.forEachAttribute([&](auto const& a) {

@@ -12,9 +12,11 @@ bool BoundaryStar::collapseStarEdgeSpecial(unsigned int const& edge) {
 }
 
 bool BoundaryStar::isReducedStarSound() {
-  // A border point can move along the border in both directions. The checks differ: for a move in
-  // the direction of the border, they leave out the normal of the last neighbour; for a move
-  // against it, they leave out the curvatures.
+  // Compares the target with the other neighbours of the point, because the collapse connects the
+  // target with all of them.
+  //
+  // When the target is the first neighbour, its normal isn't compared with that of the last one.
+  // When the target is the last neighbour, curvatures aren't compared.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();

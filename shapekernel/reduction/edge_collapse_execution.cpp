@@ -17,8 +17,8 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
   collapseStarEdge(edge);
 
   if (isLoneTriangle()) {
-    // The collapse deletes the only triangle, so the points that were removed earlier no longer
-    // belong to any triangle.
+    // The collapse deletes the only triangle of the point. The points that were removed earlier are
+    // forgotten, because no triangle is left that could cover their positions.
     changedPoints = {m_ring[0].id, m_ring[1].id};
     meshEdgeCollapse(edge, value);
     markOutdatedPoints(false, changedPoints);
@@ -102,10 +102,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
     return;
   }
 
-  // The triangles around each old neighbour of the removed point have changed, so all old
-  // neighbours must be evaluated again. Two other kinds of points must be evaluated again, too:
-  // common neighbours of the remaining point and an old neighbour, and the far corners of triangles
-  // that share an edge with a new triangle.
+  // Marks the points that must be evaluated again:
+  //   - all old neighbours of the removed point, because the triangles around them have changed
+  //   - points that are neighbours of both the remaining point and one of these old neighbours
+  //   - the far corner of each triangle that shares an edge with a new triangle
   unsigned int const kept = changedPoints[0];
   std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
   for (Neighbor const& n : ring) forget(n.id);

@@ -14,7 +14,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The feature bit that marks the edges found here, and their end points.
+/// The feature bit that this file sets at feature edges and at their end points.
 constexpr unsigned int MARK = 1;
 
 std::span<unsigned int> featuresOf(RawMesh& mesh) {
@@ -115,8 +115,8 @@ void Reducer::unmarkSmoothTriangles() {
   forEachEdge(*m_current->mesh, [&](unsigned int diagonal) {
     unsigned int const opposite = topology.neighbor(diagonal);
     if (!edge::isEdge(opposite)) return;
-    // Looks at the quadrilateral that consists of the two triangles at this edge. The edge is its
-    // diagonal.
+    // Finds the smallest and the largest mean curvature at the four corners of the two triangles
+    // that share this edge. When they are nearly equal, the surface is taken for smooth there.
     float least = std::numeric_limits<float>::max(), most = -least;
     for (unsigned int const e :
          {edge::next(diagonal), edge::prev(diagonal), edge::next(opposite), edge::prev(opposite)}) {

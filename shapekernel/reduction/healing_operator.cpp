@@ -15,7 +15,8 @@ using Triples = RawMesh::Triples;
 /// two triangles share an edge. Ignores degenerated triangles.
 bool hasNonmanifoldEdges(RawMesh const& mesh) {
   if (!mesh.hasTriangles()) return false;
-  // With a tolerance of 0, points have different positions even when their coordinates are equal.
+  // A tolerance of 0 joins no points, not even those with equal coordinates. So surfaces that only
+  // touch each other don't count as sharing an edge.
   CornerPositions const positions(*mesh.triangles(), *mesh.points(),
                                   clusterElements(*mesh.points(), 0));
   CoincidentEdges const edges(positions.ofCorners);

@@ -45,9 +45,11 @@ class SHAPEKERNEL_EXPORT HealingOperator {
   void setDeleteDegeneratedTriangles(bool on) { m_deleteDegeneratedTriangles = on; }
   bool bGetDeleteDegeneratedTriangels() const { return m_deleteDegeneratedTriangles; }
 
-  /// Heals the mesh. Returns false when more than two triangles still share an edge, or two
-  /// triangles use it in the same direction. This is only checked when points are merged or
-  /// degenerated triangles are deleted. The mesh can have holes even when the result is true.
+  /// Heals the mesh. Returns false when more than two triangles still share an edge, or when two
+  /// triangles use an edge in the same direction. Holes don't matter.
+  ///
+  /// The edges are only checked when points are merged or degenerated triangles are deleted.
+  /// Otherwise the result is always true.
   bool apply();
 
  private:

@@ -1,8 +1,9 @@
 // Computes curvatures from the change of the normal along the edges around each point.
 //
-// For each point, a linear map in the tangent plane is fitted that takes the edges as closely as
-// possible to the changes of the normal along them. The eigenvalues of this map are the curvatures,
-// its eigenvectors the directions.
+// For each point, a linear map in the tangent plane is computed. Applied to an edge, it gives the
+// change of the normal along that edge, as closely as a single map can do this for all edges of the
+// point. The eigenvalues of the map are the curvatures, and its eigenvectors are the directions in
+// which the surface has these curvatures.
 
 #include "shapekernel/reduction/mesh_curvature.h"
 
@@ -77,8 +78,8 @@ struct Frame {
   Vec2<double> project(Vec const& v) const { return {v.dot(t), v.dot(b)}; }
 };
 
-/// Fits a linear map to pairs of vectors in the tangent plane: it takes each edge to the change of
-/// the normal along that edge.
+/// Finds the linear map that, applied to each edge of a point, gives the change of the normal along
+/// that edge as closely as possible. All vectors lie in the tangent plane.
 class Fit {
  public:
   void add(Vec2<double> const& edge, Vec2<double> const& change) {
@@ -91,8 +92,9 @@ class Fit {
     m_changes[3] += edge.y * change.y;
   }
 
-  /// Returns the symmetric part of the map as its elements xx, xy and yy. All are zero where the
-  /// surface is flat, or where the edges run in too few directions to determine the map.
+  /// Returns the linear map as a symmetric 2 x 2 matrix, given by its elements xx, xy and yy. All
+  /// three are zero where the surface is flat, or where the edges run in too few directions to
+  /// determine the map.
   Vec solve() const {
     double const size = m_edges[0] + m_edges[2];
     double const determinant = m_edges[0] * m_edges[2] - m_edges[1] * m_edges[1];
@@ -111,8 +113,8 @@ class Fit {
   double m_changes[4] = {};
 };
 
-/// Returns the eigenvector for an eigenvalue of the map with the elements xx, xy and yy, as a
-/// direction in space. The surface bends by this eigenvalue in this direction.
+/// Returns the direction in space in which the surface has a given curvature. The curvature is an
+/// eigenvalue of the map, a symmetric 2 x 2 matrix with the elements xx, xy and yy.
 Vec3<float> directionFor(double eigenvalue, Vec const& map, Frame const& frame) {
   Vec2<double> const u(eigenvalue - map.z, map.y), v(map.y, eigenvalue - map.x);
   Vec2<double> const longer = u.squaredLength() > v.squaredLength() ? u : v;

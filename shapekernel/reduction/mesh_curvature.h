@@ -12,9 +12,11 @@ class SHAPEKERNEL_EXPORT MeshCurvature {
  public:
   explicit MeshCurvature(RawMesh const& mesh) : m_mesh(&mesh) {}
 
-  /// Computes the curvatures of all points. Does nothing for fewer than three points, nor when they
-  /// are already known, unless force is true. With useMeshNormals, the normals stored in the mesh
-  /// are used where there are any; otherwise they are computed from the triangles.
+  /// Computes the curvatures of all points. Does nothing when the mesh has fewer than three points.
+  /// Also does nothing when the curvatures are already known, unless force is true.
+  ///
+  /// With useMeshNormals, the normals stored in the mesh are used, if there are any. Otherwise
+  /// normals are computed from the triangles.
   void compute(bool useMeshNormals, bool computeDirections, bool force);
 
   /// Returns the product of the smallest and the largest curvature at the point.

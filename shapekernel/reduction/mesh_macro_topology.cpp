@@ -157,8 +157,9 @@ void MeshMacroTopology::createLineSets(Lines& lines, TopoEdge& candidate) const 
 
 void MeshMacroTopology::mergeLineSets(Lines& lines) const {
   LineEnds ends(*m_mesh);
-  // The numbers count down, because the search returns the lowest one: of several chains that fit,
-  // the one last in the list is to be found.
+  // Numbers the chains backwards: the last one in the list gets the number 0. LineEnds finds the
+  // chain with the lowest number. So when a chain can be joined with several others, the one that
+  // comes last in the list is used.
   std::vector<Line> merged(lines.size());
   unsigned int nextNumber = static_cast<unsigned int>(lines.size());
   for (Line& line : lines) {

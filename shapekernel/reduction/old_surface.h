@@ -20,7 +20,8 @@ class OldSurface {
     m_points.clear();
     m_ends.clear();
   }
-  /// Adds a point that was removed here earlier and lay on no border or feature.
+  /// Adds the position of a point that an earlier collapse has removed. Points that lay on a border
+  /// or a feature must not be added.
   void addPoint(Vec const& position) { m_points.add(position); }
   /// Adds an edge that starts at the point in the middle, given the position of its other end.
   void addEdge(Vec const& end) { m_ends.add(end); }
@@ -67,8 +68,8 @@ double OldSurface::sqrDistanceOfPoints(ReducedStar const& star, F isEnough) {
     math::NumberPair const found = star.sqrDistances(m_points.pair(i));
     most = std::max({most, found[0], found[1]});
     if (!isEnough(most)) continue;
-    // These points may well be too far away for the next collapse, too. They are moved to the
-    // front, so that the next search finds them at once.
+    // Moves the two points at which the search ends to the front of the list. They are probably too
+    // far away for the next collapse, too, so that the next search can end at once.
     VectorArray::VecPair const first = m_points.pair(0);
     m_points.setPair(0, m_points.pair(i));
     m_points.setPair(i, first);

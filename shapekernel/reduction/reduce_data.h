@@ -99,8 +99,9 @@ class SHAPEKERNEL_EXPORT ReduceData {
   float const& getFeatureAngleCos() const { return m_featureAngleCos; }
   void setFeatureAngle(float const& angle) { m_featureAngleCos = std::cos(angle); }
 
-  /// Edges lose their feature mark where the mean curvature differs by less than this value from
-  /// point to point; 0.01 by default.
+  /// An edge that bends sharply isn't a feature when the mean curvatures of the points around it
+  /// differ by less than this value. The shape is then taken for a smooth one with a coarse mesh.
+  /// The default is 0.01.
   float const& getFeatureCurvatureDiff() const { return m_featureCurvatureDiff; }
   void setFeatureCurvatureDiff(float const& difference) { m_featureCurvatureDiff = difference; }
 
@@ -130,9 +131,11 @@ class SHAPEKERNEL_EXPORT ReduceData {
     m_percentage = percentage > 100 ? 100 : percentage >= 0 ? percentage : 0;
   }
 
-  // Permissions: which points may be removed, and which edges may collapse. A point on a border or
-  // on a feature may only move along that border or feature, unless it may move to regular points.
-  // Regular points lie on neither.
+  // Permissions: which points may be removed, and which edges may collapse.
+  //
+  // A point on a border only moves along the border. A point on a feature only moves along the
+  // feature, unless allowFeatureVertexMoveToRegular() lets it move to points without a feature,
+  // too.
 
   bool const& isBoundaryVertexRemovalAllowed() const { return m_boundaryVertexRemoval; }
   void allowBoundaryVertexRemoval(bool allowed) { m_boundaryVertexRemoval = allowed; }

@@ -18,14 +18,15 @@ class CollapseCosts {
  public:
   // lower bound of the costs of the collapse
   float lowerBound = 0;
-  // index of the inner edge at which the new triangles bent too sharply; 0 when there was none
+  // index of the edge between two new triangles at which the surface bent too sharply; 0 when there
+  // was none
   unsigned int fold = 0;
 
   bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
   /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
-  /// fold: new triangles that bent too sharply there usually still do.
+  /// edge at which the new triangles bent too sharply, because they usually still do.
   void forgetAllButFold() { lowerBound = m_negativeSqrDistance = 0; }
 
  private:

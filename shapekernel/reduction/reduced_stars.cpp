@@ -11,18 +11,24 @@ namespace {
 using math::NumberPair;
 using VecPair = VectorArray::VecPair;
 
-/// Returns the index of the new triangle that has outer triangle i as its neighbour. A collapse
-/// deletes two of the triangles around the point; their outer neighbours then belong to the first
-/// and the last new triangle.
+/// Returns the index of the new triangle that gets outer triangle i as its neighbour.
+///
+/// Outer triangle i lies beyond the edge from neighbour i of the removed point to the next
+/// neighbour, counted from the target. The collapse deletes the two triangles beside the target.
+/// Their outer triangles become neighbours of the first and of the last new triangle.
 unsigned int besideOuter(Ring const& ring, unsigned int i) {
   return std::min(i == 0 ? 0 : i - 1, ring.size - 3);
 }
 
-/// Computes the squared distances of two positions, each to the triangle in whose direction it lies
-/// in a reduced star. firstStar and secondStar select the star for each position: 0 or 1. Positions
-/// are relative to the point where the triangles of their star meet. The result is -1 when the
-/// projection of a position onto the plane of its triangle lies outside of the triangle, or when
-/// the triangle has almost no area.
+/// Computes the squared distances from two positions to reduced stars. For each position, only one
+/// triangle of the star is measured: the one in whose direction the position lies.
+///
+/// Each element of spokes holds values for two stars. firstStar and secondStar tell which of the
+/// two to use for the first and for the second position: 0 or 1. Positions are relative to the
+/// target of their star.
+///
+/// The result is -1 when the projection of a position onto the plane of its triangle lies outside
+/// of the triangle, or when the triangle has almost no area.
 template <typename Planes>
 NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
                       unsigned int ringSize, Planes const& planes, unsigned int firstStar,
@@ -77,8 +83,9 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
           -ring.positions.pair(target), spokes, ring.size,
           [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
     }
-    // The arc cosine is concave for cosines above 0. So the angle computed from the average cosine
-    // is never above the average angle between triangles, and can serve as its lower bound.
+    // Computes a lower bound of the average angle between triangles: the angle that belongs to
+    // their average cosine. It is a lower bound only when no cosine is below 0, because the arc
+    // cosine is concave there. Otherwise 0 is used.
     if (numAngles > 0) {
       shape.averageAngle =
           ifLess(min(shape.innerCosine, shape.outerCosine), 0, 0, dihedralAngle(sum / numAngles));
@@ -136,7 +143,8 @@ math::NumberPair ReducedStars::measureOuterFolds(Ring const& ring, unsigned int 
     NumberPair const cosine =
         spokes[besideOuter(ring, i)].normal.dot(ring.outerNormals.pair(target + i));
     spokes[i].outerCosine = cosine;
-    // Where there is no outer triangle, its normal is 0, and so is the cosine.
+    // Where there is no outer triangle, its normal is stored as 0. So the cosine is 0, too, and
+    // doesn't change the sum.
     sumOfCosines = sumOfCosines + cosine;
     NumberPair const hasOuter(&ring.hasOuter[target + i]);
     shape.outerCosine =
@@ -172,8 +180,8 @@ void ReducedStar::boundPlanes(std::vector<PlaneBox>& boxes) {
 unsigned int ReducedStar::skipBoxes(Vec const& fromCenter, unsigned int wedge) const {
   for (; wedge / PlaneBox::SIZE < m_boxes->size(); wedge += PlaneBox::SIZE) {
     auto const& [low, high] = (*m_boxes)[wedge / PlaneBox::SIZE];
-    // The corner of the box that gives the largest product with the position. When even that
-    // product is below 0, the position lies beyond all planes in the box, rounding included.
+    // Takes the corner of the box whose dot product with the position is largest. When even this
+    // product is below 0, the position lies beyond all planes in the box, and they can be skipped.
     Vec const farthest(fromCenter.x < 0 ? low.x : high.x, fromCenter.y < 0 ? low.y : high.y,
                        fromCenter.z < 0 ? low.z : high.z);
     if (!(fromCenter.dot(farthest) < 0)) break;

@@ -33,8 +33,9 @@ struct Ring {
   unsigned int numOuter = 0;
 };
 
-/// A box that contains the normals of SIZE consecutive planes: those through the spokes of a
-/// reduced star. One test with this box can tell that a position lies beyond all of these planes.
+/// A box around the normals of SIZE planes. Each plane contains a spoke of a reduced star: an edge
+/// from the target to another neighbour. One test with this box can tell that a position lies
+/// beyond all of these planes.
 struct PlaneBox {
   static constexpr unsigned int SIZE = 16;
 
@@ -97,8 +98,9 @@ class ReducedStar {
   double averageAngle() const;
 
  private:
-  /// Skips triangles for wedgeAt(), PlaneBox::SIZE at a time, as long as the position lies beyond
-  /// the planes of all their spokes. Returns the index of the triangle at which the search goes on.
+  /// Makes wedgeAt() faster: skips PlaneBox::SIZE triangles at a time, as long as the position lies
+  /// beyond all of them. Takes the index of the first triangle that isn't tested yet, and returns
+  /// the index of the first one that isn't skipped.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value for this star from a pair of values for two stars.
   Vec valueOf(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
@@ -154,8 +156,9 @@ class ReducedStars {
   /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
-    // below 0 when the point's projection lies outside of the new triangle in its direction;
-    // ReducedStars::sqrDistance() then computes the distance
+    // squared distance from the point to the new triangles; below 0 when it wasn't computed,
+    // because the projection of the point lies outside of the triangle that was measured.
+    // ReducedStars::sqrDistance() then computes it.
     NumberPair sqrDistance = -1;
   };
 

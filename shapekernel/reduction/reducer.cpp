@@ -8,8 +8,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The time to evaluate a point grows with the square of its number of triangles. So a point with
-/// more than MANY_TRIANGLES waits until it has at most FEW_TRIANGLES, or until the queue is empty.
+/// A point with more than MANY_TRIANGLES triangles is only evaluated once it has at most
+/// FEW_TRIANGLES, or once the queue is empty. Evaluating it earlier would take too long, because
+/// the time grows with the square of the number of triangles.
 constexpr unsigned int MANY_TRIANGLES = 250, FEW_TRIANGLES = 50;
 
 bool hasTriangles(ReducedMesh const& reduced) {
@@ -208,8 +209,8 @@ bool Reducer::evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info
 
 bool Reducer::mustWait(unsigned int point) {
   Topology const& topology = m_current->topology;
-  // On borders and features a point has only few neighbours into which it may move, so that it is
-  // evaluated quickly whatever the number of its triangles.
+  // Only points that lie on no border and no feature have to wait. The others can move into few
+  // neighbours only, so they are evaluated quickly even when they have many triangles.
   bool const isFree = !(topology.states[point] & (POINT_BOUNDARY | POINT_FEATURE_BITS));
   std::vector<bool>::reference isWaiting = m_current->isWaiting[point];
   unsigned int const most = isWaiting ? FEW_TRIANGLES : MANY_TRIANGLES;

@@ -22,8 +22,8 @@
 //   });
 //   mesh.compact();  // changes the ids of the others
 //
-// Attributes with index triples of their own, such as hasExplicitTexCoordIndices(0) tells, keep all
-// their values. The HealingOperator deletes the unused normals and texture coordinates among them.
+// Normals and texture coordinates that have index triples of their own aren't deleted with the
+// points. The HealingOperator can delete those that no triangle uses any more.
 
 #pragma once
 

@@ -307,8 +307,9 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
-  // A point on a border or a feature may leave it only for a regular point, and only when the
-  // settings allow it.
+  // The settings may allow a point on a border to leave it, but only for a target that lies on no
+  // border. The same holds for a point on a feature. (isTarget keeps points on their border in any
+  // case.)
   auto const leaves = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };

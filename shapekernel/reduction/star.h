@@ -25,8 +25,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
 
   // edge_collapse_execution.cpp
   /// Removes the point by the collapse that evaluate() has found. Afterwards changedPoints holds
-  /// the points whose removal costs may have changed. The end point of the edge that remains comes
-  /// first. Some points are listed more than once.
+  /// the points whose removal costs may have changed. The first of them is the point into which the
+  /// removed one has moved. Some points are listed more than once.
   void executeEdgeCollapse(unsigned int const& point, unsigned int const& edge, float const& value,
                            Array<unsigned int>& changedPoints);
 
@@ -52,8 +52,11 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// the surface would stay manifold.
   virtual bool isEdgeCollapsePermitted(unsigned int edge) const;
   /// Returns true when the collapse preserves texture seams. A point within a texture seam must
-  /// move along it. Where a texture seam from P ends at a point A, A may only move to a neighbour B
-  /// whose edge to P is a texture seam, too.
+  /// move along the seam.
+  ///
+  /// A point A at which a texture seam ends may only move to a neighbour B when a triangle A, B, P
+  /// exists whose edges from P to A and from P to B are both texture seams. The collapse then makes
+  /// one texture seam of the two.
   bool keepsSeams(unsigned int edge) const;
   /// Returns a record of the removed point, which now lies at the given edge. Later collapses must
   /// keep the surface close to it.
@@ -93,9 +96,12 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   bool areAllCollapsesPermitted() const;
   /// Returns true when the point may move along the edge to its other end.
   bool isTarget(unsigned int edge) const;
-  /// Returns true when the new triangles would still bend too sharply at the inner edge where they
-  /// did last time, or at one beside it. Around a point with many triangles most collapses fail for
-  /// this reason, and this test is much faster than measuring all new triangles.
+  /// Returns true when moving the point into this neighbour fails for the same reason as last time:
+  /// two new triangles would bend too sharply at the edge between them. Only tests the edge at
+  /// which this happened last time, and the two beside it.
+  ///
+  /// Around a point with many triangles, most collapses fail for this reason. This test is much
+  /// faster than measuring all new triangles.
   bool isFoldedAgain(unsigned int target);
   /// Fills m_candidates with the acceptable collapses into numTargets consecutive neighbours, from
   /// firstTarget on.
@@ -129,13 +135,16 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   }
 
   // edge_collapse_execution.cpp
-  /// Lists the points whose removal costs may have changed after a collapse: the point that remains
-  /// comes first, then its neighbours, and the farthest corners of the triangles beyond these.
+  /// Lists the points whose removal costs may have changed after a collapse. The point that remains
+  /// comes first; kept is its id. The others are its neighbours, and the far corners of the
+  /// triangles that share an edge with the triangles around it.
   void listChangedPoints(unsigned int kept, Array<unsigned int>& changedPoints) const;
   /// Returns true when the collapse involves no features and no borders.
   bool isPlainCollapse() const;
-  /// Marks the points whose removal costs may have changed: some or all of changedPoints, and some
-  /// of their neighbours.
+  /// Marks the points that must be evaluated again after a collapse. isPlain is the result of
+  /// isPlainCollapse() before the collapse. When it is true and the removed point had few
+  /// triangles, only points whose surroundings have changed are marked. Otherwise all changedPoints
+  /// and their neighbours are marked, which can be many more.
   void markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPoints);
 
   bool m_areAllPermitted = false;  // true when the point may move into any neighbour

@@ -145,8 +145,10 @@ bool StarGeometry::measureTriangles() {
     position = next;
   }
   // Returns false when a triangle beyond the neighbours has no usable normal, because the angles
-  // between it and the new triangles would be unknown. With an odd number of triangles, the first
-  // one was counted twice.
+  // between it and the new triangles would be unknown.
+  //
+  // Triangles were counted in pairs. With an odd number of them, the last pair contains the first
+  // triangle again, so that it was counted twice.
   double const numTwice = m_ringSize % 2 == 1 ? hasApex(0) : 0;
   return numKnown[0] + numKnown[1] == m_shape.numOuter + numTwice;
 }
@@ -217,7 +219,7 @@ float StarGeometry::computeAverageDihedralAngle() const {
   double sum = 0, count = 0;
   for (unsigned int i = 0; i < numTriangles; i += 2) {
     VecPair const normal = m_shape.normals.pair(i), next = m_shape.normals.pair(i + 1);
-    // Triangles without a normal are not counted.
+    // Leaves out the angles at triangles without area, because these have no normal.
     NumberPair const counts = ifLess(0, NumberPair(&m_shape.areas[i]), 1, 0);
     NumberPair const outerCounts = counts * NumberPair(&m_shape.hasOuter[i]);
     NumberPair const nextCounts = ifLess(0, NumberPair(&m_shape.areas[i + 1]), counts, 0);

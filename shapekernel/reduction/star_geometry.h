@@ -33,9 +33,9 @@ class SHAPEKERNEL_EXPORT StarGeometry {
     // from the neighbour to the point
     unsigned int edge;
   };
-  /// The normals and the curvature that the mesh has at a neighbour. Normals belong to corners of
-  /// triangles; these are taken from the triangle of the neighbour's edge. Only filled in when the
-  /// reduction needs them.
+  /// The normals and the curvature that the mesh stores at a neighbour. A point can have a
+  /// different normal in each of its triangles: the normals here are those of the triangle that
+  /// contains the edge to the neighbour. Only filled in when the reduction needs them.
   struct Attributes {
     // normals at two corners of the triangle from which they are taken: at the neighbour, and at
     // the point
@@ -58,8 +58,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// Computes the positions of the neighbours and their distances from the point. Returns false
   /// when a coordinate is not finite.
   bool measureRing();
-  /// Measures the triangles around the point and those beyond them. Returns false when the normal
-  /// of a triangle beyond is unknown.
+  /// Measures the triangles around the point, and the outer triangles, which share an edge with
+  /// these. Returns false when the normal of an outer triangle is unknown.
   bool measureTriangles();
   /// Chooses the neighbour into which the point would move, given its index, and measures the
   /// triangles that would remain.

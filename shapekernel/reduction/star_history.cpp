@@ -10,9 +10,10 @@ namespace pxg::geometry {
 
 namespace {
 
-/// When the cosine between the normals of two new triangles is below this, an old edge can pass
-/// over their common edge without crossing the plane through that edge. The usual test only finds
-/// old edges that cross the plane. So sqrDistanceAcrossSpoke() is used as well.
+/// When the cosine between the normals of two new triangles is below this, sqrDistanceAcrossSpoke()
+/// is used in addition to the usual test. The usual test only finds old edges that cross a plane
+/// through the edge between the two triangles. At a sharp fold, an old edge can pass over that edge
+/// without crossing the plane.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -68,9 +69,8 @@ void StarHistory::getHistory() {
 float StarHistory::sqrDistanceOfSpokes(float tooFar) {
   unsigned int begin = 1, end = std::max(m_ringSize, 3u) - 2;
   if (hasManyTriangles()) {
-    // Tests the inner edges of the new triangles against the old surface. When there are many, only
-    // the two nearest to the removed point are tested, because an old edge hardly ever crosses
-    // others.
+    // Around a point with many triangles, only tests the two inner edges of the new triangles that
+    // are nearest to the removed point. Old edges hardly ever cross the other inner edges.
     unsigned int const wedge = m_reducedStar.wedgeAt(Vec());
     begin = std::max(wedge, 1u);
     end = std::min(wedge + 2, end);

@@ -110,7 +110,7 @@ void Reducer::markTextureSeams(std::vector<bool>& stays) {
 void Reducer::unmarkTextureSeams(ReducedMesh const& reduced) {
   RawMesh& mesh = *reduced.mesh;
   if (auto* const features = mesh.findArray<Vec3<unsigned int>>(RawMesh::ID_EDGE_FEATURES)) {
-    // Skips free slots: each of them holds the id of the next free slot.
+    // Skips free slots. Each of them holds the id of the next free slot, which must not be changed.
     features->forEachUsed([&](unsigned int t) {
       for (int c = 0; c < 3; ++c) (*features)[t][c] &= ~TEXTURE_SEAM;
     });

@@ -88,8 +88,8 @@ void findRing(RawMesh const& mesh, Topology const& topology, unsigned int point,
   }
 }
 
-/// Fills the neighbour lists of the finest level. Non-manifold points get an empty list, but can be
-/// in the lists of others.
+/// Fills the neighbour lists of the finest level. A non-manifold point gets an empty list, but can
+/// be in the lists of other points.
 void joinToRings(Level& level, RawMesh const& mesh, std::vector<unsigned int> const& inputToLevel0,
                  std::vector<unsigned int> const& level0ToInput) {
   Topology const topology = mesh.topology();

@@ -14,8 +14,8 @@ InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) : InstantMeshNew() {
 InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) {
   if (this == &other) return *this;
   InstantMesh::operator=(other);
-  // The edge sets refer to edges of the graph by id, so each object needs its own copy of the
-  // graph.
+  // Copies the graph instead of sharing it. The edge sets refer to its edges by id, so a change by
+  // one object would make the edge sets of the other one wrong.
   m_lineSegmentMesh = std::make_shared<LineSegmentMesh>(*other.m_lineSegmentMesh);
   m_isolineMesh = other.m_isolineMesh;
   m_edgeSets = other.m_edgeSets;
@@ -48,8 +48,8 @@ WorkingFrame InstantMeshNew::extractionFrame() const {
 }
 
 void InstantMeshNew::buildUndirectedLineSegmentMesh() {
-  // The stages use fixed lengths between 0.0001 and 0.1. The working frame scales the input so that
-  // these fit any target edge length.
+  // Scales the input so that the fixed lengths in the stages, from 0.0001 to 0.1, fit any target
+  // edge length.
   m_frame = extractionFrame();
   auto const noGraph = emptyGraph();
   auto const noMesh = std::make_shared<IsolineMesh>();
@@ -100,8 +100,9 @@ void InstantMeshNew::cleanGraph() {
   fillGapBetweenLooseIsolineSegmentsAndCrossPoints(bvh, quarter);
   createEdgeSets();
 
-  // The features set here bound the mesh faces. Both calls of
-  // connectLooseIsolineSegmentsToOtherIsolineSegments look for other lines only in the same face.
+  // Marks the edges of the isoline mesh that lie under lines. They divide this mesh into faces.
+  // Both calls of connectLooseIsolineSegmentsToOtherIsolineSegments need these faces, because they
+  // join a loose end only to a line in the same face.
   transferEdgeSetsToMeshEdgeFeatures();
   connectLooseIsolineSegmentsToOtherIsolineSegments(bvh, length);
   createEdgeSets();

@@ -21,8 +21,8 @@
 // In each input triangle only one isoline of each direction is found. So the edges of the input
 // should be no longer than 0.6 times the target edge length; up to 1.5 times, most shapes still
 // come out without holes. The optimization type TRIANGLES gives no isolines, and so no result.
-// Remembered feature points are used in the mode ONLY_REMEMBERED only; then borders run straight
-// between corners.
+// The points given to rememberFeaturePoints are used in the mode ONLY_REMEMBERED only. In this
+// mode, borders run straight between corners.
 //
 // A closed input gives a closed result. Details much smaller than the target edge length can
 // disappear.
@@ -62,7 +62,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
     unsigned int triangle;
     Vec3<float> start, end;
-    // Vertices of the isoline mesh at the ends.
+    // Vertices of the isoline mesh at the start and the end of this piece.
     unsigned int startVertex = NO_ID, endVertex = NO_ID;
     unsigned int kind;
     unsigned int startIsCrossing = 0, endIsCrossing = 0;
@@ -132,10 +132,11 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// angle of at least maxAngleDeg degrees.
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
-  /// Joins each dangling point to the nearest other line in the same face within maxDistance.
+  /// Joins each dangling point to the nearest other line within maxDistance that lies in the same
+  /// face. A face is a region of the isoline mesh between lines.
   void connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegmentMeshBVH& bvh,
                                                          float maxDistance);
-  /// Removes all chains that still end in a dangling point.
+  /// Removes all chains that end in a dangling point.
   void deleteLooseIsolineSegments();
 
   // isolines/gap_filling.cpp
@@ -174,10 +175,13 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// removed sets. The keys of the other sets that changed are inserted into `touched`.
   std::pair<unsigned long long, unsigned long long> collapseEdgeSet(
       unsigned int key, std::set<unsigned int>& touched);
-  // Each of these functions collapses all edge sets of one sort: border sets with an end at which
-  // no line from the inside arrives, sets with an end in a weak crossing point (see
-  // isWeakCrossing), short sets from the inside to the border, short sets on the border, and short
-  // sets in the inside.
+  // Each of these functions collapses one kind of edge sets. In the order of the functions:
+  //
+  //   - border sets with an end at which no line from the inside arrives
+  //   - sets that end in a weak crossing point (see isWeakCrossing)
+  //   - short sets that lead from the inside to the border
+  //   - short sets on the border
+  //   - short sets in the inside
   void collapseBoundaryEdgeSetsWithSingleConnection();
   void collapseEdgeSetsWithWeakCrossingPoints();
   void collapseShortEdgeSetsTowardsBoundary();
@@ -191,8 +195,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Sets edge feature 1 on the edges of the isoline mesh that lie under an edge set, and clears it
   /// on all others.
   void transferEdgeSetsToMeshEdgeFeatures();
-  /// Sets the face index of all triangles that can be reached from the given one without crossing a
-  /// marked edge, and appends these triangles to the list.
+  /// Sets the face index of all triangles that can be reached from the given one without crossing
+  /// an edge with edge feature 1. Appends these triangles to the list.
   void determineFace(unsigned int triangle, BitField& visited, unsigned int face,
                      std::vector<unsigned int>& triangles);
   /// Sets the face index of all triangles of the isoline mesh. Returns the number of faces.
@@ -223,8 +227,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// meet or bend sharply.
   static constexpr unsigned int ON_CREASE = 1;
   static constexpr unsigned int CREASE_END = 2;
-  /// The point feature of points in the result that must stay when its border is reduced: sharp
-  /// bends of the border and remembered feature points on it.
+  /// Point feature of the result: reduceFinalBoundary must not remove the point. It is set where
+  /// the border bends sharply, and at points of the border that were given to
+  /// rememberFeaturePoints.
   static constexpr unsigned int RESULT_CORNER = 1;
 
   // instant_mesh_new.cpp
@@ -263,10 +268,11 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   bool isDangling(unsigned int p) const;
   std::vector<unsigned int> danglingPoints() const;
-  /// For each edge set, the sets that it has been joined with during one pass, including itself.
+  /// For each edge set, by key: the sets with which new edges have connected it, including itself.
+  /// While gaps are closed, a set is not connected with any of these again.
   using JoinedSets = std::map<unsigned int, std::set<unsigned int>>;
-  /// Records that two edge sets have been joined. Each one also takes over the sets that the other
-  /// one has been joined with before.
+  /// Records that new edges connect two edge sets. Each of the two also takes over the sets with
+  /// which the other one was connected before.
   static void uniteSets(JoinedSets& joined, unsigned int key, unsigned int other);
   /// Returns true when an edge at the point belongs to one of the edge sets.
   bool touchesSets(unsigned int p, std::set<unsigned int> const& sets) const;

@@ -24,8 +24,8 @@ namespace pxg::geometry {
 namespace {
 
 /// Estimates how many points are needed to cut a triangle into pieces with edges of the given
-/// length. Edges whose length overflows are never split and don't count, and neither does the area
-/// of their triangle.
+/// length. Ignores edges whose length overflows, because they are never split. If a triangle has
+/// such an edge, its area is ignored, too.
 double numPointsOn(RawMesh const& mesh, unsigned int t, double length) {
   double result = 0;
   bool isMeasured = true;
@@ -104,9 +104,9 @@ class Subdivision {
     if (sqrLength > m_sqrMost && std::isfinite(sqrLength)) m_edges.push({sqrLength, e});
   }
 
-  /// Returns true when a triangle at e has an edge that is longer than e. The longest edges are
-  /// halved first, so the longer edge could not be split. Halving e would then create ever more
-  /// triangles beside it, without end.
+  /// Returns true when a triangle at e has an edge that is longer than e. Then e must not be
+  /// halved. The longest edges are tried first, so the longer edge has turned out to be impossible
+  /// to split. Halving e would create ever more triangles beside it, without end.
   bool isBesideLongerOne(unsigned int e) const {
     for (unsigned int const side : {e, m_mesh.neighbor(e)}) {
       if (!edge::isEdge(side)) continue;
@@ -177,9 +177,10 @@ class Subdivision {
     return true;
   }
 
-  /// Repairs the attributes after the flip of an edge at a flat triangle. The two given sides now
-  /// lie where the flipped edge was, so they get its features. The flat triangle is now a part of
-  /// the other triangle, so it gets the input triangle and the face index of that one.
+  /// Repairs the attributes after the longest edge of a flat triangle was flipped. `flat` and
+  /// `other` are the half-edges of the flipped edge. The two sides now lie where this edge was, so
+  /// they get its features. The flat triangle now covers a part of the other triangle, so it gets
+  /// the input triangle and the face index of the other one.
   void transferAttributes(unsigned int flat, unsigned int other,
                           std::array<unsigned int, 2> const& sides) {
     m_inputTriangles[flat / 3] = m_inputTriangles[other / 3];
@@ -210,8 +211,9 @@ class Subdivision {
       return ab.cross(corner - quad.a).squaredLength() < m_sqrNarrow * sqrLength;
     };
     if (!isNear(quad.c) || !isNear(quad.d)) return false;
-    // No edge of the two triangles is longer than e, so the quad is convex. The factor ignores
-    // gains that are only rounding.
+    // Flips e only if the new diagonal is at least 2 percent shorter, because a smaller gain can be
+    // a rounding error. The quad is always convex, because no edge of the two triangles is longer
+    // than e.
     constexpr double SHORTER = 0.98;
     if ((quad.d - quad.c).squaredLength() < SHORTER * sqrLength && flip(m_mesh, quad)) {
       enqueueAfterFlip(quad);

@@ -42,8 +42,9 @@ short BlockRegions::joinNeighbors(short voxel) {
     short const neighbor = neighbors[i];
     if (neighbor == NONE || !isAdded(neighbor)) continue;
     if (join(voxel, neighbor)) isAlone = false;
-    // When no surface is nearer to the neighbour than this voxel, no surface lies between the two
-    // voxels.
+    // Checks that no surface lies between this voxel and its neighbour. This is so when both are on
+    // the same side of the surface, and the neighbour is at least as far away from any surface as
+    // from this voxel.
     float const step = Vec3<float>(InBlockPositions::m_neighMask[i]).length();
     bool const isOnSameSide =
         std::signbit(m_distances[neighbor]) == std::signbit(m_distances[voxel]);

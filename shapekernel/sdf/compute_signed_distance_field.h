@@ -122,15 +122,14 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// Smooths a block and stores it in the destination. Must be called exactly once for each block.
   static void smoothBlock(BlockThreadData* record, SmoothSDFThreadData* data);
 
-  // Return the smoothed distance of a single voxel: a weighted average of the distances of all
-  // voxels that are at most radius away along each axis. values holds the distances in the block of
-  // the voxel.
+  // Return the smoothed distance of a single voxel. It depends on the distances of all voxels that
+  // are at most radius away along each axis. values holds the distances in the block of the voxel.
 
-  /// All voxels of the average must lie in the same block.
+  /// All voxels within the radius must lie in the same block.
   float smoothedValueBlock(long long key, Vec3<short> const& voxel, int radius, int pass,
                            int numPasses, float const* values) const;
-  /// Reads distances in other blocks from the source, whose blocks are pinned in the name of the
-  /// client.
+  /// Reads distances in other blocks from source. client is the thread for which these blocks are
+  /// pinned.
   float smoothedValueGrid(Vec3<int> const& voxel, long long key, short address, int radius,
                           int pass, int numPasses, SignedDistanceField* source, float const* values,
                           std::thread::id const& client) const;

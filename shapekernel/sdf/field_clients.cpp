@@ -132,8 +132,8 @@ template <typename Field>
 Field& SignedDistanceField::plainField(long long key, VoxelBlock const& block, unsigned int layer,
                                        BlocksToCompressKey const& client) const {
   VoxelBlockField& field = block.m_fields.at(layer);
-  // The field can be compressed in spite of the pin, when the host has unpinned the block too
-  // often.
+  // Pins the block again if it is compressed. This can happen when the host has unpinned the block
+  // too often.
   if (field.isCompressed() && block.addBlockUsageIfNeeded(layer)) notePin(key, client);
   return static_cast<Field&>(field);
 }

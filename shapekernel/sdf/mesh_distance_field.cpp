@@ -133,8 +133,9 @@ int Mesh::distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& 
              : triangle.edgeCodes[hit.part - NearestTriangle::EDGE_0];
 }
 
-/// Corners that differ only by the rounding in files become one point. The distance is small enough
-/// to keep the two sides of a thin wall apart.
+/// Returns the distance up to which corners become one point. It is large enough for corners that
+/// differ only by the rounding in files, and small enough to keep the two sides of a thin wall
+/// apart.
 float Mesh::joiningDistance() const {
   constexpr float ROUNDING = 0x1p-18f;
   float farthest = 0;

@@ -7,7 +7,8 @@
 
 namespace pxg::geometry {
 
-/// Computes the distance to a triangle mesh: to the primary triangles that have been added.
+/// Computes the distance to a triangle mesh. Only measures the distance to primary triangles; see
+/// VoxelShrinkWrap::addMesh().
 class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
     : public ComputeSignedDistanceField {
  public:

@@ -8,8 +8,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The point of a bar's axis that is nearest to a position: its parameter t, which is 0 at nodeA
-/// and 1 at nodeB, and its distance. Outside of this range, the distance is that to the nearer end.
+/// The projection of a position onto the axis of a bar. Its parameter t is 0 at nodeA and 1 at
+/// nodeB. distance is the distance from the position to the projection or, when t is below 0 or
+/// above 1, to the nearer end of the bar.
 struct OnAxis {
   float t, distance;
 

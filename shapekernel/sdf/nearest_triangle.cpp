@@ -57,7 +57,7 @@ float squaredTouchingDistance(Vec3<float> const& position) { return 4 * RoundedB
 /// surface is searched for. The factor 16 is 4 for distances that aren't squared.
 constexpr float ON_SURFACE = 16;
 
-/// An edge of a triangle: the indices of its two corners, and its name as a Part.
+/// An edge of a triangle: the indices of its two corners, and the value of Part that stands for it.
 struct Side {
   unsigned char from, to;
   NearestTriangle::Part edge;
@@ -355,7 +355,8 @@ void NearestTriangle::prepare(Neighborhood& neighborhood, BoundingBox<Vec3<float
     nearest = hit.squaredDistance;
     neighborhood.nearest = guess;
   }
-  // The largest distance that any position in the box can have to the guess.
+  // No position in the box is farther than this from the nearest of the guesses. So a triangle that
+  // is farther away from the box can't be the nearest one to any of these positions.
   float const reach =
       std::sqrt(RoundedBound(center)(nearest)) + (box.max - center).length() * 1.001f;
   neighborhood.m_isComplete = neighborhood.m_surroundings.collect(m_hierarchy, box, reach);

@@ -1,10 +1,11 @@
 // Finds the triangle of a mesh that is nearest to a position, and tells whether the position is
 // inside.
 //
-// The triangles are in a box hierarchy. A search starts with a guess, usually the result for a
-// neighbouring position, and only visits boxes that are nearer. For positions that lie close
-// together, the triangles around them are collected once. When several triangles are equally near,
-// as around an edge or a corner, the one in the last leaf of the hierarchy is used.
+// The triangles are in a box hierarchy. A search starts with a guess, usually the triangle found
+// for a neighbouring position. It then only visits boxes that are nearer than this triangle. For
+// positions that lie close together, the triangles around them are collected once. When several
+// triangles are equally near, as around an edge or a corner, the one in the last leaf of the
+// hierarchy is used.
 //
 // The normals at the nearest point tell whether the position is inside. Where triangles lie side by
 // side without being connected, or lie on each other, normals can't tell. Then SolidComponents
@@ -103,16 +104,18 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   // The functions below let a caller with many positions do this only once for each group of
   // positions with no surface between them.
 
-  /// Returns true when no surface lies between two positions A and B. distance is the distance from
-  /// A to B; distanceA and distanceB are their distances to the nearest surface.
+  /// Returns true when two positions A and B are so close together that no surface can lie between
+  /// them. distance is the distance from A to B; distanceA and distanceB are their distances to the
+  /// nearest surface.
   static bool areTogether(float distance, float distanceA, float distanceB) {
     constexpr float FOR_ROUNDING = 0.99f;
     return distance < FOR_ROUNDING * (distanceA + distanceB);
   }
   /// Returns true when isInSolid() has the same result for this position and for all others that no
-  /// surface separates from it, so that testing one of them is enough. Returns false near openings
-  /// of a solid. Also returns false when the mesh is a single surface, because signedDistance() is
-  /// faster then.
+  /// surface separates from it. Testing one of them is then enough.
+  ///
+  /// Returns false near openings of a solid. Also returns false when the mesh is a single surface,
+  /// because signedDistance() is faster then.
   bool canShareSolidTest(Vec3<float> const& position, Hit const& hit) const;
   bool isInSolid(Vec3<float> const& position) const { return solids().isInAny(position); }
   /// Returns true when the position is behind the surface according to the normals at the nearest
@@ -169,8 +172,9 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   /// Returns true when the position is inside the mesh.
   bool isInside(Vec3<float> const& position, Hit const& hit,
                 Neighborhood const* neighborhood) const;
-  /// Returns the result for the last position of the neighbourhood when no surface separates it
-  /// from this one. Otherwise returns nothing.
+  /// Returns the result of isInside() for the last position of the neighbourhood, when it must be
+  /// the same for this position: when no surface can lie between the two. Otherwise returns
+  /// nothing.
   static std::optional<bool> knownSide(Vec3<float> const& position, Hit const& hit,
                                        Neighborhood const* neighborhood);
   /// Returns true when the position is behind the surface according to the normals of the nearest

@@ -8,8 +8,9 @@
 
 namespace pxg::geometry {
 
-/// Marks the voxels that have a distance as used leaves. The marks can be changed afterwards, but
-/// the levels above don't change with them.
+/// A hierarchy of coarser grids above a distance field. buildHierarchy() marks the voxels that have
+/// a distance as used leaves. When these marks are changed afterwards, the coarser grids stay as
+/// they are.
 class SHAPEKERNEL_EXPORT SDFVoxelGridHierarchy : public VoxelGridHierarchy {
  public:
   static constexpr VrnUuid CHUNK_TYPE_SDF_VOXELGRID_HIERARCHY{
@@ -20,8 +21,8 @@ class SHAPEKERNEL_EXPORT SDFVoxelGridHierarchy : public VoxelGridHierarchy {
   explicit SDFVoxelGridHierarchy(std::shared_ptr<SemiSparseVoxelGrid> field);
 
   /// Builds the levels, and marks the voxels that have a distance as used leaves. Does nothing when
-  /// the hierarchy is already built. Blocks that still have a temporary layer are converted to the
-  /// final one before; with releaseUsage, these blocks are then unpinned.
+  /// the hierarchy is already built. Distances that are still in the temporary layer of the field
+  /// are moved to its final layer first; with releaseUsage, their blocks are then unpinned.
   void buildHierarchy(bool releaseUsage) override;
   /// Removes all levels, so that the hierarchy can be built again. The marks in the field remain.
   void clear() override { VoxelGridHierarchy::clear(); }

@@ -138,8 +138,9 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   // The functions below fill blocks. They can create blocks, so no other thread may use the field
   // at the same time.
 
-  /// Sets a voxel of the temporary layer. Does nothing for a voxel outside of the grid. Creates the
-  /// block when it doesn't exist; an existing block must have a temporary layer.
+  /// Sets a voxel of the temporary layer, which a block has while it is being filled. Does nothing
+  /// for a voxel outside of the grid. Creates the block when it doesn't exist; an existing block
+  /// must have a temporary layer.
   void setTempSignedDistance(Vec3<int> const& voxel, float value);
   /// Moves the temporary layer of a block, if it has one, to the final layer. Returns false when
   /// the block doesn't exist.
@@ -201,8 +202,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// Returns the distances of the block. They stay uncompressed until the client unpins its blocks.
   HalfFloatField& use(long long key, VoxelBlock const& block,
                       BlocksToCompressKey const& client) const;
-  /// Returns a layer of the block, uncompressed. If the layer was packed, pins the block in the
-  /// name of the client.
+  /// Returns a layer of the block, uncompressed. If the layer was packed, pins the block for the
+  /// client.
   template <typename Field>
   Field& plainField(long long key, VoxelBlock const& block, unsigned int layer,
                     BlocksToCompressKey const& client) const;
@@ -212,15 +213,17 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// The blocks that each client has pinned.
   mutable std::map<BlocksToCompressKey, std::set<long long>> m_blocksToCompress;
   mutable std::mutex m_blocksToCompressMutex;
-  /// Gets a new value whenever blocks are unpinned.
+  /// A number that changes whenever blocks are unpinned. As long as it stays the same, a thread
+  /// knows that the block that it has used last is still uncompressed.
   mutable std::atomic<unsigned long long> m_pinState = newPinState();
   unsigned int m_tempFloatFieldLayerId = NO_FIELD_LAYER;
   unsigned int m_floatFieldLayerId = NO_FIELD_LAYER;
   VrnUuid m_sdfChunkId = VrnUuid::createRandom();
 };
 
-/// Iterates over the voxels that have a distance. Pins one block at a time, as a client of its own;
-/// a copy uses the pins of the field. No blocks may be added or removed during the iteration.
+/// Iterates over the voxels that have a distance. Pins one block at a time, as a client of its own.
+/// A copy of an iterator isn't a client: the blocks that it uses are pinned by the field. No blocks
+/// may be added or removed during the iteration.
 class SHAPEKERNEL_EXPORT SignedDistanceField::ValidVoxelIteratorConst {
  public:
   ValidVoxelIteratorConst(ValidVoxelIteratorConst const& other) = default;

@@ -1,5 +1,10 @@
-// Smooths a distance field: each distance is replaced by a weighted average of the distances around
-// it, but only where the average is smaller.
+// Smooths a distance field. The new distance of a voxel is computed from all distances around it,
+// but only replaces the old one where it is smaller.
+//
+// Each voxel around the smoothed one has a weight w, which falls with the number of steps between
+// the two. It contributes w * (distance of the smoothed voxel) + (1 - w) * (its own distance). The
+// sum of all contributions is divided by the sum of the weights w. These are at most 1, so the
+// result is usually farther from 0 than an average would be.
 //
 // Each block is copied together with the nearest voxels of its neighbours. So all rows of voxels
 // can be processed in the same way, 32 voxels at a time. The blocks of the old field are freed as
@@ -27,8 +32,7 @@ constexpr float NO_DISTANCE = std::numeric_limits<float>::quiet_NaN();
 
 // one value for each voxel of a row
 using Lanes = std::array<float, 32>;
-/// Each neighbour contributes a mix of its own distance and that of the smoothed voxel. Returns the
-/// fraction of the smoothed voxel in this mix, given the number of steps between the two.
+/// Returns the weight w for a voxel that is the given number of steps away from the smoothed one.
 float weightOf(int steps, int radius, int pass, int numPasses) {
   float const weight = static_cast<float>(radius - steps - pass + numPasses) /
                        static_cast<float>(radius + numPasses);
@@ -49,9 +53,9 @@ std::size_t stepsBetween(int dx, int dy, int dz) {
   return static_cast<std::size_t>(std::max({std::abs(dx), std::abs(dy), std::abs(dz)}));
 }
 
-/// Returns the weighted average of a voxel's own distance and those around it, or its own distance
-/// if that is smaller. distanceAt(step) returns the distance of a neighbour, or nothing for
-/// neighbours that are left out.
+/// Returns the smoothed distance of a voxel, or its own distance if that is smaller.
+/// distanceAt(step) returns the distance of a neighbour, or nothing for neighbours that are left
+/// out.
 template <typename DistanceAt>
 float smoothedValue(float own, int radius, int pass, int numPasses, DistanceAt const& distanceAt) {
   float sum = 0, sumOfWeights = 0;
@@ -138,8 +142,10 @@ class DistancesAround {
     return static_cast<std::size_t>(((p.z + RADIUS) * WIDTH + p.y + RADIUS) * WIDTH + p.x + RADIUS);
   }
 
-  /// Calls visit for each neighbour in the order of their positions. Also passes the range of
-  /// voxels in the row that have this neighbour.
+  /// Processes a row of voxels. Calls visit(dx, dy, dz, firstLane, lastLane) for each step to a
+  /// neighbour, in the order of the neighbours' positions. Only the voxels from firstLane up to
+  /// lastLane (excluded) have a neighbour at this step; for the others it would lie outside of the
+  /// domain.
   template <typename Visit>
   void forEachNeighbor(Vec3<int> const& begin, Vec3<int> const& end, Visit const& visit) const {
     for (int dz = begin.z; dz <= end.z; ++dz) {
@@ -209,7 +215,7 @@ void ComputeSignedDistanceField::smoothBlock(BlockThreadData* record, SmoothSDFT
 
   DistancesAround distances;
   blocks.visitAround(block, [&](unsigned int n, Vec3<int> const& step) {
-    // This pin stays until the values are freed.
+    // Pins the block, so that its values stay uncompressed until they are freed.
     if (sources[n].values) sources[n].block->addBlockUsage();
     distances.addBlock(step, sources[n].values);
   });

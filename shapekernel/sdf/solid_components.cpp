@@ -170,8 +170,9 @@ SolidComponents::SolidComponents(RawMesh const& mesh)
       shape.push_back(
           {mesh.point(corners[t].x), mesh.point(corners[t].y), mesh.point(corners[t].z)});
     }
-    // When a solid and a cavity share edges, they are one closed surface. Some of its front sides
-    // then face inwards and others outwards, which the winding number can't describe.
+    // Assumes that the winding number is 1 inside of a closed surface for which WindingNumber finds
+    // no clear value. This happens when a solid and a cavity share edges: some front sides of their
+    // common surface then face inwards and others outwards.
     bool const isClosed = surfaces.isClosed(triangles[0]);
     int const numberInside = isClosed && !number.isClosed() ? 1 : number.numberInside();
     m_windingInside.push_back(static_cast<signed char>(numberInside));
@@ -203,7 +204,8 @@ bool SolidComponents::isInAny(Vec3<float> const& position) const {
   m_boxesOfSolids.visitNearest(position, 0, [&](unsigned int component, unsigned int, float&) {
     around.push_back(component);
   });
-  // A position on the border between two boxes of a component finds the component twice.
+  // Removes duplicates. A component is found twice when the position lies on the border between two
+  // of its boxes.
   std::sort(around.begin(), around.end());
   unsigned int const* const end = std::unique(around.begin(), around.end());
   float sum = 0;

@@ -29,10 +29,12 @@ class SHAPEKERNEL_EXPORT SolidComponents {
 
   /// Returns the component that contains the triangle.
   unsigned int componentOf(unsigned int triangle) const { return m_componentOfTriangle[triangle]; }
-  /// Takes a position and the component nearest to it. Returns true when isInAny() has the same
-  /// result for this position and for all others that no surface separates from it, so that testing
-  /// one of them is enough. Returns false near an opening, because a path through the opening leads
-  /// into a solid without crossing a surface.
+  /// Returns true when isInAny() has the same result for this position and for all others that no
+  /// surface separates from it. Testing one of them is then enough. component is the component
+  /// nearest to the position.
+  ///
+  /// Returns false near an opening, because a path through the opening leads into a solid without
+  /// crossing a surface.
   bool canShareTest(Vec3<float> const& position, unsigned int component) const {
     return m_isClosedOutward[component] && !m_boxOfOpen.contains(position);
   }
@@ -40,9 +42,10 @@ class SHAPEKERNEL_EXPORT SolidComponents {
   bool isSolid(unsigned int component) const { return m_windingInside[component] != 0; }
   /// Returns true when the position is inside of a solid and not in a cavity of it.
   bool isInAny(Vec3<float> const& position) const;
-  /// Returns true when isInAny() does, or when the position is behind the surface of the given
-  /// component. When the triangles of that component face inwards, the space around it counts as
-  /// behind. Returns nothing when isInAny() is false and the component encloses no space.
+  /// Returns true when the position is inside of any solid (see isInAny()), or behind the surface
+  /// of the given component. When the triangles of that component face inwards, the space around it
+  /// counts as behind. Returns nothing when the position is in no solid and the component encloses
+  /// no space.
   std::optional<bool> isInside(Vec3<float> const& position, unsigned int component) const;
 
  private:

@@ -69,8 +69,8 @@ class Surfaces {
     return unitNormal(m_mesh.point(ids.x), m_mesh.point(ids.y), m_mesh.point(ids.z));
   }
 
-  /// Adds those triangles of a surface to the list that must be reversed. The surface is the one
-  /// that contains the first triangle.
+  /// Finds the triangles that must be reversed in one surface, and adds them to the list reversed.
+  /// The surface is the one that contains the triangle first.
   void addReversed(unsigned int first, std::vector<unsigned int>& reversed) {
     std::vector<unsigned int> surface = {first};
     m_facings[first] = LIKE_FIRST;

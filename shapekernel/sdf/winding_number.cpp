@@ -23,9 +23,11 @@ Vec3<float> directionTo(Vec3<float> const& corner, Vec3<float> const& position) 
   return toCorner / std::max(toCorner.length(), std::numeric_limits<float>::min());
 }
 
-/// Adds up solid angles, and stores half of the sum. For each single triangle, half its solid angle
-/// is the angle of a complex number. Multiplying these numbers adds the angles, so that only one
-/// arc tangent is needed in the end.
+/// Adds up the solid angles of triangles.
+///
+/// For each triangle, computes a complex number whose angle is half of the solid angle. Multiplying
+/// these numbers adds their angles. So only one arc tangent is needed in the end, instead of one
+/// for each triangle.
 class SumOfAngles {
  public:
   void add(float solidAngle) { m_angle += solidAngle / 2; }
@@ -138,12 +140,12 @@ float WindingNumber::operator()(Vec3<float> const& position) const {
   return sum.asFraction();
 }
 
-/// Finds out whether the triangles enclose a space, from winding numbers just before and just
-/// behind some triangles.
+/// Finds out whether the triangles enclose a space. For some of the triangles, computes the winding
+/// numbers at two positions: a small step in front of the triangle, and a small step behind it.
 ///
-/// For a solid these numbers are 0 and 1, so that their sum is 1. For an open surface they are
-/// about 0.5 and -0.5, so that their sum is 0. In a solid that is thinner than the step, both are
-/// 0; then a second round uses the smallest possible step.
+/// For a solid the two numbers are 0 and 1, so that their sum is 1. For an open surface they are
+/// about -0.5 and 0.5, so that their sum is 0. When a solid is thinner than the step, both are 0.
+/// Then a second round uses the smallest possible step.
 void WindingNumber::findInside() {
   // Only some triangles are tested, because a mesh can have very many small components.
   std::size_t const numSamples = std::min<std::size_t>(200, 16 + m_triangles.size() / 100);

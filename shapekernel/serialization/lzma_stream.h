@@ -11,8 +11,9 @@
 
 namespace pxg::geometry {
 
-/// The number of bytes that hold the encoder's settings, which the decoder needs. The stream itself
-/// contains neither these properties nor its sizes, so the caller has to store them separately.
+/// The number of bytes that hold the encoder's settings, called properties. The decoder needs the
+/// settings and the sizes, but the stream contains neither. So the caller has to store them
+/// separately.
 inline constexpr std::size_t LZMA_PROPERTIES_SIZE = 5;
 
 /// An upper limit for the compression ratio: one packed byte never stands for more raw bytes than

@@ -35,8 +35,8 @@ class BlockVoxels {
   bool addTo(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, true);
   }
-  /// Appends the voxels to the lists of the blocks in which they lie, leaving out those in the
-  /// job's own block. Returns false when there are no such voxels.
+  /// Appends the voxels outside the block to the lists of the blocks in which they lie. Returns
+  /// false when there are no such voxels.
   bool addBeyond(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, false);
   }

@@ -149,8 +149,8 @@ class VoxelBits {
 
   /// Returns the voxels that share a face with a voxel of the set.
   VoxelBits touching() const {
-    // A flat grid has no neighbours along z. The formula then uses the neighbours along y twice,
-    // which doesn't change the result.
+    // In a flat grid, uses the neighbours along y a second time instead of those along z, which
+    // don't exist. The repetition doesn't change the result.
     std::size_t const layer = m_isFlat ? 1 : WIDTH;
     return madeWithin(m_isFlat, layer, [&](std::size_t i) {
       return m_rows[i] << 1 | m_rows[i] >> 1 | m_rows[i - 1] | m_rows[i + 1] | m_rows[i - layer] |
@@ -251,8 +251,9 @@ class VoxelBits {
     forEachRow(step,
                [&](std::size_t row, std::size_t inBlock) { m_rows[row] |= placedRow(inBlock); });
   }
-  /// Calls visit(row, inBlock) for each row of the neighbouring block that lies in the block or its
-  /// rim. `row` is its index in m_rows, and `inBlock` its index in the neighbouring block.
+  /// Calls visit(row, inBlock) for each row of this set that lies in the neighbouring block in
+  /// direction `step`, or in the block itself when `step` is 0. `row` is the index of the row in
+  /// m_rows, and `inBlock` its index within that block.
   template <typename Visit>
   void forEachRow(Vec3<int> const& step, Visit const& visit) const {
     auto const first = [](int s) { return s < 0 ? 32 - RIM : 0; };

@@ -39,8 +39,8 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   m_compressedLayers.pop_back();
 
   if (m_useErosion) {
-    // With erosion, no wrap voxels become outer void here. erodeLayers removes them later, and for
-    // this it needs the voxels that have joined the wrap.
+    // Stores the voxels that have joined the wrap, because erodeLayers needs them. With erosion,
+    // that function removes wrap voxels later, so none become outer void here.
     m_erosionLayers.push_back(std::make_shared<VoxelRows>(std::move(joining)));
   } else {
     std::vector<unsigned int> const changing = givingWay.blocks();

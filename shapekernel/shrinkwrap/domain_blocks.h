@@ -116,8 +116,8 @@ class DomainBlocks {
   template <typename Job>
   void forEachPinned(std::span<unsigned int const> blocks, bool withNeighbors,
                      Job const& job) const {
-    // Unpacking a block takes longer than most jobs. Therefore the blocks of a range are pinned
-    // together, and neighbouring blocks needn't be unpacked repeatedly.
+    // Pins the blocks of a range together. Pinning them one by one would unpack their neighbours
+    // again and again, and unpacking a block takes longer than most jobs.
     std::size_t const atOnce = m_packsBlocks ? 64 : 8;
     runRanges(m_pool, blocks.size(), atOnce, [&](std::size_t first, std::size_t last) {
       Pins const pins(*this, blocks.subspan(first, last - first), withNeighbors);

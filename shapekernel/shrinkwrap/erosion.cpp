@@ -14,9 +14,11 @@ namespace {
 
 using Bits = VoxelBits<2>;
 
-/// Returns the neighbours of the voxels in `holding` that must stay in the wrap, because each voxel
-/// in `holding` separates two voids. Where such a voxel shares a face with outer void, these are
-/// its neighbours in the directions parallel to that face.
+/// Returns the neighbours of the voxels in `holding`, in the directions parallel to the faces that
+/// these voxels share with outer void.
+///
+/// Each voxel in `holding` separates two voids. Its neighbours must stay in the wrap, because
+/// removing all of them at once could open a hole.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {

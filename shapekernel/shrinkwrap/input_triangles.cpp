@@ -43,11 +43,15 @@ BoundingBox<Vec3<float>> boxOf(std::vector<Triangle> const& triangles) {
   return box;
 }
 
-/// Returns a box in which all valid corners lie, estimated from a sample of the triangles.
+/// Returns a box that contains all plausible corners. Corners outside the box are errors in the
+/// data.
 ///
-/// The box extends beyond the middle half of the sampled corners by 2^21 times the width of this
-/// half. A corner farther away would make the voxels so large that the whole half falls into one
-/// voxel, because a grid has at most 2^21 voxels along an axis.
+/// The box is computed from at most 1000 triangles. Along each axis, the coordinates of their
+/// corners are sorted, and the middle half of them is kept. The box extends beyond this half, on
+/// each side, by 2^21 times its width along the widest axis.
+///
+/// A grid has at most 2^21 voxels along an axis. A corner outside the box would therefore make the
+/// voxels so large that the whole middle half falls into one voxel.
 BoundingBox<Vec3<float>> plausibleBox(std::vector<Triangle> const& triangles) {
   constexpr std::size_t NUM_SAMPLES = 1000;
   constexpr float MAX_VOXELS_OF_AXIS = 0x1p21f;
@@ -220,8 +224,8 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   auto const markPack = [&](std::vector<unsigned char> const& pack) {
     std::vector<Triangle> const triangles = uncompressTriangles(pack);
     numTriangles += triangles.size();
-    // When a pack has only a few triangles, they may be large. Small ranges distribute the work
-    // better among the threads.
+    // Uses small ranges when a pack has only a few triangles. These triangles may be large, and
+    // small ranges distribute the work better among the threads.
     std::size_t const atOnce = std::clamp<std::size_t>(triangles.size() / 64, 1, 2048);
     runRanges(*m_threadPool, triangles.size(), atOnce, [&](std::size_t first, std::size_t last) {
       std::vector<Vec3<int>> voxels;

@@ -70,7 +70,8 @@ void VoxelShrinkWrap::compressLayer(LayerRecord& record, VoxelLists const& layer
   Timer const timer;
   record.pack(layer, compression::LZ4, m_compressionLevel > 0, *m_threadPool);
   if (m_verboseLevel < 2) return;
-  // Counts two bytes for each voxel, and 34 for each list and its entry in the map.
+  // Estimates the size of the unpacked layer: two bytes for each voxel, and 34 bytes for each list
+  // with its entry in the map.
   unsigned long long const plainSize = 34 * layer.size() + 2 * sizeOfLayer(layer);
   unsigned long long const size = record.sizeInMemory();
   float const percent =

@@ -22,9 +22,10 @@ class LayerRecord {
   LayerRecord(LayerRecord&&) = delete;
   ~LayerRecord() { removeFile(); }
 
-  /// Replaces the content by the given layer, with the addresses of each block sorted. When
-  /// `packsChunks` is true, packs the chunks by the compression::Method `method`. The record
-  /// doesn't store whether its chunks are packed; the caller has to pass this to unpack.
+  /// Replaces the content of the record by the given layer. Sorts the addresses of each block. When
+  /// `packsChunks` is true, packs the addresses by the compression::Method `method`.
+  ///
+  /// The record doesn't store the value of `packsChunks`. Pass the same value to `unpack` later.
   void pack(VoxelLists const& layer, int method, bool packsChunks, ThreadPoolBase& pool);
   /// Unpacks the layer. Returns false when the content is damaged; `layer` then contains some of
   /// the voxels or none. The addresses are checked to be valid within a block, but the keys of the

@@ -31,7 +31,7 @@ int VoxelShrinkWrap::removeInnerVoxelSets() {
   setStates(m_dilationFront, WRAP);
   m_dilationFront.clear();
   tellMemory(2, "getting voxel-sets -> for global volume");
-  // Counting the components takes a flood fill, so it is only done for detailed output.
+  // Counts the components only for detailed output, because this takes a flood fill.
   if (m_verboseLevel >= 2) tell(2, "# outer sets: %1", numOuterVoxelSets());
   reportProgress(numVoxelBlocks());
   return 0;

@@ -19,12 +19,13 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The highest number of voxels that stepsOf returns for a length by default. It is higher than the
-/// number of voxels that a grid can have along an axis. A length that is cut to this limit is
-/// therefore still recognized as too large.
+/// The highest number of voxels that stepsOf returns, unless the caller passes another limit. A
+/// grid can't have so many voxels along an axis. A length that is cut to this limit is therefore
+/// still recognized as too large.
 constexpr int MAX_STEPS = (1 << 21) - 1;
-/// The highest number of voxels that is counted for a side of the input. It is much higher than
-/// MAX_STEPS, because sizeRatio uses it to find out how much larger the voxels have to be.
+/// The highest number of voxels along a side of the input. Larger inputs are treated as if they had
+/// this size. The limit is much higher than MAX_STEPS, so that sizeRatio can tell how much larger
+/// the voxels have to be.
 constexpr int MAX_INPUT_EXTENT = 1 << 26;
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
@@ -37,9 +38,9 @@ int stepsOf(float length, float voxelSize, int most = MAX_STEPS) {
 
 int inWholeBlocks(int voxels) { return (voxels + 31) / 32 * 32; }
 
-/// Returns the ratio of the number of voxels in the domain to the allowed number. Also takes into
-/// account the limit for the voxels along a single axis. The domain is small enough when the result
-/// is at most 1.
+/// Returns the factor by which the domain has too many voxels. The domain is small enough when the
+/// result is at most 1. The limits are `maxNumVoxels` for the whole domain, and MAX_VOXELS_OF_AXIS
+/// for each axis.
 double sizeRatio(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
   double numVoxels = 1, longest = 0;
   for (int i = 0; i < 3; ++i) {
@@ -59,8 +60,8 @@ float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  // The grid extends beyond the input by the offset and some further voxels. The factor adds room
-  // for at least eight of the smallest voxels.
+  // Adds the offset, and room for at least eight of the smallest voxels, because the grid extends
+  // beyond the input.
   farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
@@ -162,7 +163,7 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   }
   m_seedPoints = config.seedPoints;
 
-  // A limit below the size of one block could never be met, however large the voxels are.
+  // Allows at least as many voxels as a single block has, because a grid can't be smaller.
   long long const maxNumVoxels = std::max(config.maxNumVoxels, twoD ? 1024LL : 32768LL);
   auto const setUp = [&] {
     return initialize(box, voxelSize, config.offset * scale, config.holeSize * scale,
@@ -171,8 +172,9 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& inputBox,
   };
   if (!setUp()) return false;
   for (double ratio; (ratio = sizeRatio(m_voxelDomain, maxNumVoxels)) > 1;) {
-    // The number of voxels falls with the third power of their size. The exponent is a little more
-    // than 1/3, and the factor at least 1.01, so that a few rounds suffice.
+    // Enlarges the voxels. Their number falls with the third power of their size, so an exponent of
+    // 1/3 would just reach the limit. The exponent is a little larger, and the factor at least
+    // 1.01, so that a few rounds suffice.
     voxelSize *= std::max(std::pow(static_cast<float>(ratio), 0.334f), 1.01f);
     log::printMsg(std::cout, ZYLString("reset voxelsize of %1 to %2 (limit of %3 voxels exceeded)")
                                  .arg(static_cast<double>(requested))
@@ -348,10 +350,11 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
                                .arg(peak));
 }
 
-/// Estimates the number of blocks that all stages together will process. Each call of `times`
-/// stands for a stage and tells how often that stage visits every block. The estimate is added to
-/// that of an earlier run of this object, because the progress continues from there. Containers
-/// store the sum, so another formula would change the stored bytes.
+/// Estimates how many blocks all stages together will process, and sets the range of the progress.
+/// In the formula, times(n) stands for a stage that visits every block n times.
+///
+/// The estimate is added to that of an earlier run of this object, because the progress continues
+/// from there. Containers store the sum, so another formula would change the stored bytes.
 void VoxelShrinkWrap::setupProgressReporter() {
   Vec3<int> const numBlocks = voxelBlockSize();
   auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());
@@ -364,9 +367,12 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
-    // Adds steps for a grid that no stage uses, because the stored sum includes them. The size of
-    // this grid along each axis is a power of two. There are two steps for each of its blocks, and
-    // one for each cell of the coarser grids that result from halving it again and again.
+    // Adds steps for a grid that no stage uses. Without them, the sum that containers store would
+    // change.
+    //
+    // Along each axis, this grid has as many cells as there are blocks, rounded up to a power of
+    // two. Each cell counts two steps. The grid is then halved again and again, and each cell of
+    // these coarser grids counts one step.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));
     };

@@ -67,9 +67,9 @@ VoxelBits<RIM> wrapAtInnerVoid(StatesAround<RIM> const& states) {
   return states.is(VoxelShrinkWrap::WRAP) & states.is(VoxelShrinkWrap::INNER_VOID).touching();
 }
 
-/// Returns the wrap voxels that can become outer void (or inner void, when `atOuterVoid` is false):
-/// they are next to this void, and share no face with geometry or with the other void. Voxels
-/// outside the domain are ignored.
+/// Returns the wrap voxels that can become void: outer void when `atOuterVoid` is true, otherwise
+/// inner void. Such a voxel is next to this void, and shares no face with geometry or with the
+/// other void. Voxels outside the domain are ignored.
 inline VoxelBits<1> removable(StatesAround<1> const& states, bool atOuterVoid) {
   auto const outer = states.is(VoxelShrinkWrap::OUTER_VOID) & states.isInDomain();
   auto const inner = states.is(VoxelShrinkWrap::INNER_VOID);

@@ -4,7 +4,8 @@ namespace pxg::geometry {
 
 namespace {
 
-// All voxels of a layer, and its voxels with the lowest and with the highest x.
+// Bit masks for a layer of 5 x 5 voxels: all voxels, those with the lowest x, and those with the
+// highest x.
 constexpr std::uint32_t LAYER = 0x1FFFFFF;
 constexpr std::uint32_t FIRST_COLUMN = 0x108421;
 constexpr std::uint32_t LAST_COLUMN = FIRST_COLUMN << 4;

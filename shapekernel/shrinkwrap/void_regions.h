@@ -29,13 +29,16 @@ inline VoxelCube cubeAround(VoxelBits<2> const& bits, Vec3<int> const& voxel, bo
   return cube;
 }
 
-/// Returns the number of connected void regions that share a face with the central voxel.
-/// Connections are searched only within the bounding box of the void voxels that share a face with
-/// it.
+/// Returns the number of connected void regions that share a face with the central voxel. Ignores
+/// connections outside the bounding box of the void voxels that share a face with the central
+/// voxel.
 int numVoidRegionsInOneRing(VoxelCube const& isVoid);
 /// Returns the number of connected void regions near the central voxel. A region counts when it
 /// shares a face with the central voxel, or with a wrap voxel that shares a face with the central
-/// voxel. Connections are searched only within the bounding box of all these voxels.
+/// voxel.
+///
+/// Ignores connections outside the bounding box of these wrap voxels and of the void voxels at the
+/// shared faces.
 int numVoidRegionsInTwoRings(VoxelCube const& isVoid, VoxelCube const& isWrap);
 
 }  // namespace pxg::geometry

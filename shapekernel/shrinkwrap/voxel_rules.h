@@ -42,8 +42,8 @@ std::uint64_t applyChanges(DomainBlocks const& blocks, std::vector<unsigned int>
                            std::vector<VoxelChanges> const& changes,
                            std::vector<unsigned int>* changedBlocks = nullptr);
 
-/// Calls find(states, i) for each block list[i], and appends the voxels that it returns to the list
-/// of that block.
+/// Calls find(states, i) for each block list[i]. Appends the voxels that `find` returns to the list
+/// of this block in `voxels`.
 template <int RIM, typename Find>
 void collectVoxels(DomainBlocks const& blocks, std::vector<unsigned int> const& list,
                    VoxelLists& voxels, Find const& find) {

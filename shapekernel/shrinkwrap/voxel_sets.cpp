@@ -85,8 +85,8 @@ void VoxelShrinkWrap::mergeVoxelSets(SmartAllocVector<long long> const& border, 
         [](VoxelBackRefItem const& item, long long a) { return item.voxelAddress < a; });
     return found != references.end() && found->voxelAddress == address ? found->setId : -1;
   };
-  // Maps the id of each component to that of a component it has been united with. The last one of
-  // such a chain is mapped to itself.
+  // For each component, the id of the component that it has been merged into, or its own id when it
+  // hasn't been merged into another one.
   std::unordered_map<long long, long long> unitedWith;
   for (auto const& [id, set] : sets) unitedWith.emplace(id, id);
   auto const rootOf = [&](long long id) {

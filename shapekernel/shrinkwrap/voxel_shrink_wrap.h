@@ -119,19 +119,20 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // voxel_access.cpp
 
-  // Give access to single voxels. When `noCheck` is true, and for functions without this parameter,
-  // the voxel must lie in an existing block.
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
   /// Returns the number of voxels along each axis, or 0 for each when there is no domain yet.
   Vec3<int> size() const;
   Vec3<int> voxelBlockSize() const;
   unsigned long long numVoxels() const;
   bool contains(Vec3<int> const& p) const { return m_voxelDomain.contains(p); }
+  /// Returns the state of a voxel. When `noCheck` is false, voxels outside the domain count as
+  /// outer void. When it is true, the voxel must lie in an existing block.
   unsigned char state(Vec3<int> const& p, bool noCheck) const;
-  /// Returns the state of the voxel with this address, or outer void for a negative address.
+  /// Returns the state of the voxel with this address, or outer void for a negative address. Any
+  /// other address must belong to an existing block.
   unsigned char state(long long voxelAddress) const;
   // Set the state of a voxel, unless the bit of its current state is set in `keep`. The result is
-  // true when the state has changed.
+  // true when the state has changed. The voxel must lie in an existing block.
   bool setState(Vec3<int> const& p, unsigned char state, unsigned char keep);
   bool setState(int x, int y, int z, unsigned char state, unsigned char keep) {
     return setState(Vec3<int>(x, y, z), state, keep);
@@ -172,6 +173,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Adds the triangles of a mesh. Triangles whose feature has its lowest bit set become secondary
   /// triangles, which the final wrap doesn't follow.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod);
+  // Add triangles, either all as primary or all as secondary triangles.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
   void addSTLTriangles(std::vector<Triangle> const& triangles, bool primary, int compressionMethod);
 
@@ -228,8 +230,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// domain. The coordinates are rounded towards 0, so a position less than one voxel below the
   /// domain still counts as inside.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
-  // Return a position in space. In a two-dimensional grid, the z coordinate of the first argument
-  // is also an input: it gives the depth, measured in voxels.
+  // Return the center of a voxel, or its corner with the lowest coordinates, as a position in
+  // space. In a two-dimensional grid, set the z coordinate of the first argument before the call:
+  // it gives the depth, measured in voxels.
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
@@ -251,11 +254,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Pack and unpack lists of voxel addresses in place. A list doesn't record whether it is packed;
   // the caller has to remember that.
 
-  /// Sorts and packs a list. Returns false when the packed list would not be smaller, in which case
-  /// it stays unpacked unless `force` is true.
+  /// Sorts and packs a list. When packing would not make the list smaller, leaves it unpacked and
+  /// returns false. With `force`, packs it nevertheless.
   static bool compressBlockVoxelList(std::vector<short>& list, bool force);
-  /// Unpacks a list. `expectedCount` is the number of addresses, if known, so that memory is
-  /// allocated only once; otherwise 0.
+  /// Unpacks a list. Pass the number of addresses as `expectedCount` to allocate memory only once,
+  /// or 0 when the number is unknown.
   static void uncompressBlockVoxelList(std::vector<short>& list, long long expectedCount);
   // Pack and unpack a list of voxel addresses, keeping its order. Packing uses a
   // compression::Method. Null pointers and empty lists are ignored.
@@ -309,7 +312,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
                   float holeSize, float blockingGapSize, float penetrationDepth,
                   float finalPenetrationDepth, long long maxNumVoxels, bool twoD);
   /// Creates the blocks of the domain, filled with outer void. Returns false when there are too
-  /// many of them.
+  /// many blocks, or not enough memory for them.
   bool makeBlocks();
   // Print a line when the verbose level is at least `level`. The values replace %1, %2 and so on in
   // the text.
@@ -392,8 +395,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Turns the last layer of the dilation into wrap. Changes nothing and returns NO_VOXEL_SETS when
   /// this layer is empty, or FAILED when a seed point doesn't lie in a void.
   int removeInnerVoxelSets();
-  /// Finds out which void is outside: the void connected with a seed point or, without seed points,
-  /// with the first voxel of the domain becomes outer void. All other void becomes inner void.
+  /// Divides all void into outer and inner void. Void that is connected with a voxel in
+  /// m_seedVoxels becomes outer void. When this list is empty, the void at the first voxel of the
+  /// domain becomes outer void. All other void becomes inner void.
   void makeCleanVoid();
   // Set the state of all voxels, except those whose current state has its bit set in `keep`. When
   // the reporter or the pool is null, no progress is reported.
@@ -413,8 +417,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // thinning.cpp
 
-  /// Turns the wrap voxels next to one of the voids into that void, unless they share a face with
-  /// geometry or with the other void. Returns the number of these voxels.
+  /// Removes wrap voxels next to a void: next to outer void when `atOuterVoid` is true, otherwise
+  /// next to inner void. The removed voxels join this void. Voxels that share a face with geometry
+  /// or with the other void stay in the wrap. Returns the number of removed voxels.
   unsigned long long removeWrapVoxelsAtVoid(bool atOuterVoid);
   /// Removes the wrap voxels that are not needed to separate the outer void from inner void and
   /// geometry. With `immediate`, voxels are removed one after the other instead of all at once, so
@@ -425,9 +430,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // Erodes the layers in m_erosionLayers. Returns true when voxels were removed.
   bool erodeLayers();
-  /// Erodes the wrap voxels in `layer`, and removes from the layer those that qualified for
-  /// erosion. When `layer` is m_wrapVoxels, erodes the whole wrap instead and leaves the list
-  /// unchanged. Returns true when voxels were removed.
+  /// Erodes the wrap voxels in `layer`. Returns true when voxels were removed from the wrap.
+  ///
+  /// The eroded voxels are also removed from `layer`. So are voxels that could be eroded alone, but
+  /// stay in the wrap because a voxel beside them separates two voids.
+  ///
+  /// When `layer` is m_wrapVoxels, the function erodes the whole wrap and doesn't change the list.
   bool erodeLayer(VoxelLists& layer);
   void erodeWrapImmediately();
 
@@ -468,13 +476,13 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_chunk.cpp
 
-  // Write and read the payload of the chunk, without its header.
+  // Write and read the data of a stored shrink-wrap, without the header of its chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // Write and read single elements of the payload. `arePacked` tells whether the lists have been
-  // packed by compressBlockVoxelList. Reading lists of voxels fails when a voxel lies outside the
-  // domain of `owner`.
+  // Write and read the lists and records of a stored shrink-wrap. `arePacked` tells whether the
+  // lists have been packed by compressBlockVoxelList. Reading lists of voxels fails when a voxel
+  // lies outside the domain of `owner`.
   static bool serialize(unsigned int& crc, std::ostream& out, LayerRecord const& record);
   static bool deserialize(unsigned int& crc, std::istream& in, LayerRecord& record);
   static bool serialize(unsigned int& crc, std::ostream& out, VoxelLists const& lists,
@@ -533,8 +541,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// block go to the record's voxelLists[0], the others to its globalWorkingSets[0]. Empties
   /// `front`.
   static void prepareCollectDilatedGeoVoxels(BlockThreadData* record, std::vector<short>* front);
-  /// Collects the voxels into which the wrap grows, in this block and in others, in the record's
-  /// globalWorkingSets[0]; see dilateOuterWrap.
+  /// Finds the voxels into which the wrap grows; see dilateOuterWrap. Adds them to the record's
+  /// globalWorkingSets[0], whether they lie in this block or in others.
   static void prepareDilateOuterWrap(BlockThreadData* record, std::vector<short> const* wrap,
                                      bool faceTestGeometry);
 
@@ -572,16 +580,17 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
-  /// Moves the voxels that removeWrapVoxelsAtVoid would remove from `wrap` to the record's
+  /// Empties `wrap`. The voxels that removeWrapVoxelsAtVoid would remove go to the record's
   /// voxelLists[1], and all others to voxelLists[2].
   static void prepareRemoveWrapVoxelAtVoid(BlockThreadData* record, std::vector<short>* wrap,
                                            bool atOuterVoid);
   /// Moves the wrap voxels that share a face with inner void or geometry to the record's
   /// voxelLists[0], and all others to voxelLists[1].
   static void lockWrapVoxelAtGeometryOrInnerVoid(BlockThreadData* record, std::vector<short>* wrap);
-  /// Distributes the wrap voxels in the record's voxelLists[0]. Those that share a face with outer
-  /// void or geometry go to voxelLists[2]. Of the others, those that share a face with inner void
-  /// stay in voxelLists[0], and the rest go to voxelLists[1].
+  /// Distributes the wrap voxels in the record's voxelLists[0] among all three lists:
+  ///   - voxelLists[2] receives the voxels that share a face with outer void or geometry.
+  ///   - voxelLists[0] keeps those of the other voxels that share a face with inner void.
+  ///   - voxelLists[1] receives the rest.
   static void lockWrapVoxelsToOuterVoid(BlockThreadData* record);
   /// Turns the voxels in the record's voxelLists[1] into outer void.
   static void setWrapVoxelsToVoid(BlockThreadData* record);
@@ -589,21 +598,23 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxelLists[0] into inner void.
   static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
 
-  /// Finds the wrap voxels that can be eroded. Moves them to the record's voxelLists[0], and
-  /// removes them from `wrap` and `layer`. When `layer` is not null, only its voxels are
-  /// considered. Adds to `kept` the wrap voxels that must stay in this round. All jobs can share
-  /// the same `kept`.
+  /// Finds the wrap voxels that can be eroded, and moves them from `wrap` to the record's
+  /// voxelLists[0]. When `layer` is not null, considers only the voxels in `layer`, and removes the
+  /// found ones from there, too.
+  ///
+  /// Adds to `kept` the wrap voxels that must stay in this round. All jobs can share the same
+  /// `kept`.
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
-  // Find the neighbours of `voxel` that must stay in the wrap because `voxel` separates two voids,
-  // and add them to `kept`. Where `voxel` shares a face with outer void, these are the wrap voxels
-  // beside it in the directions parallel to that face.
+  // Add to `kept` the neighbours of `voxel` that must stay in the wrap because `voxel` separates
+  // two voids. These are the wrap voxels beside `voxel`, in the directions parallel to a face that
+  // `voxel` shares with outer void.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
 
-  /// Collects the outer void in concave corners of the wrap in the record's globalWorkingSets[0].
-  /// The `result` of the record is 1 when there is some, otherwise 0.
+  /// Finds the outer void voxels in concave corners of the wrap, and adds them to the record's
+  /// globalWorkingSets[0]. Sets the record's `result` to 1 when there are any, otherwise to 0.
   static void collectRetractNonConvexWrapCandidates(BlockThreadData* record,
                                                     std::vector<short> const* wrap);
   // Collect the outer void in concave corners beside a single wrap voxel, in a three- or
@@ -709,7 +720,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     FINAL_VOID_CLEANED = 15,
     FINISHED = 255,
   };
-  /// Added to the number of the stage during the second of two passes.
+  /// Added to the number of the stage during the second pass of a run. Only runs with seed points
+  /// have two passes.
   static constexpr int FINAL_PASS = 128;
 
   enum Result : int { DONE = 0, CANCELLED = 1, FAILED = -1, NO_VOXEL_SETS = -2, UNREADABLE = -3 };
@@ -718,7 +730,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Voxels that a run turns into geometry at its end. The library itself adds none; derived
   /// classes can do so.
   VoxelLists m_keepAsGeometryVoxels;
-  /// The wrap of the first of two passes. During the second pass, it is treated as geometry.
+  /// The wrap that the first pass of a run with seed points has created. During the second pass,
+  /// these voxels are geometry.
   VoxelLists m_temporaryGeometryVoxels;
   /// The voxels that the last dilation step has added.
   VoxelLists m_dilationFront;
@@ -731,9 +744,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
   /// Element BLOCKED_VOXELS stays from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
-  /// The index in m_globalWorkingSets of the voxels that the wrap must not enter. For the corner
-  /// filling, these are the voxels that joined the wrap during the contraction and share a face
-  /// with inner void. For the penetration, they are the entrances of narrow gaps.
+  /// The index in m_globalWorkingSets of the voxels that the wrap must not enter.
+  ///
+  /// During the corner filling, these are voxels that joined the wrap in the contraction and shared
+  /// a face with inner void. During the penetration, they are the entrances of narrow gaps.
   static constexpr std::size_t BLOCKED_VOXELS = 2;
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
@@ -762,14 +776,16 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_numProgressSteps = 0;
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
-  /// When true, all triangles of a mesh are primary, whatever their features. The second member
-  /// keeps the configured value while the first of two passes sets the flag.
+  /// When true, addMesh adds all triangles as primary ones, whatever their features. The first pass
+  /// of a run with seed points sets this flag. m_savedIgnoreTriangleFeatures keeps the original
+  /// value, which is restored for the second pass.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
   bool m_doubleFirstPassVoxelSize = true;
   bool m_releaseInputTriangles = true;
   bool m_retractNonConvexRegions = true;
   bool m_useErosion = false;
-  /// The last finished stage, plus FINAL_PASS during the second of two passes.
+  /// The last finished stage. During the second pass of a run with seed points, FINAL_PASS is
+  /// added.
   int m_passState = 0;
   /// True when a finished run has failed. `serialize` doesn't store this flag.
   bool m_hasFailed = false;
@@ -808,12 +824,14 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Replaces the list by the voxels that the triangle touches.
   void findTouchedVoxels(Triangle triangle, std::vector<Vec3<int>>& voxels) const;
   int largestGapSize() const;
-  // The three functions below are helpers of the jobs on single blocks.
   bool findCorners(long long key, std::vector<short> const& voxels, VoxelLists& found) const;
+  /// Pins the block and adds its key to `pinned`, unless the key is already there.
   void pinOnce(long long key, std::set<long long>& pinned) const;
+  /// Advances the progress by one step, for a job on a single block.
   void countJob() const;
-  // Access the lists of a record, which the application may have packed.
+  /// Replaces a list of the record by `voxels`, which are not packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);
+  /// Returns the voxels of a list of the record, unpacked if necessary, and empties the list.
   static std::vector<short> takeList(BlockThreadData& record, unsigned int list);
   bool penetrateAndRetract();
   bool penetrate(int& stepsLeft, int numSteps, char const* kind);

@@ -87,9 +87,10 @@ class CornerNumbers {
   std::vector<std::unique_ptr<Block>> m_blocks;
 };
 
-// Eight voxels meet at a corner. Bit i of a voxel's number tells on which side of the corner it
-// lies along axis i. Three faces of each voxel touch the corner. The number of a face is 3 * voxel
-// + axis.
+// The functions below use numbers for the voxels and faces around a corner. Eight voxels meet at a
+// corner. Bit i of a voxel's number is set when the voxel lies on the higher side of the corner
+// along axis i. Each voxel has three faces that touch the corner. The face perpendicular to an axis
+// has the number 3 * voxel + axis.
 
 constexpr unsigned int faceAtCorner(unsigned int corner, unsigned int axis) {
   return 3 * (~corner & 7) + axis;

@@ -105,7 +105,7 @@ void VoxelShrinkWrap::forgetEverything() {
 
 bool VoxelShrinkWrap::serialize(unsigned int& crc, std::ostream& out) const {
   auto const write = [&](auto const&... values) { (writeWithCrc(crc, out, values), ...); };
-  // After clear, the object has no blocks. In this case, an empty domain is stored.
+  // Stores an empty domain when the object has no blocks, as after a call of clear.
   auto const domain = m_voxelBlocks.empty() ? BoundingBox<Vec3<int>>() : m_voxelDomain;
   write(m_serializeVersion, domain.min, domain.max);
   auto const writeLists = [&](VoxelLists const& lists) {

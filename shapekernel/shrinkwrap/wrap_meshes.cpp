@@ -63,7 +63,8 @@ SmartAllocVector<long long> VoxelShrinkWrap::globalAddresses(VoxelLists const& l
     for (short const address : voxels) {
       Vec3<int> voxel = voxelBlockOffset(key);
       addBlockVoxel(voxel, address);
-      // The blocks of a two-dimensional grid have 32 layers of voxels, but the domain has only one.
+      // Skips voxels outside the domain. In a two-dimensional grid, each block has 32 layers of
+      // voxels, but only the first one belongs to the domain.
       if (contains(voxel)) addresses.push_back(voxelAddress(voxel));
     }
   }

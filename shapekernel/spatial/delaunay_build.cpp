@@ -17,10 +17,12 @@ namespace {
 
 using Triangle = DelaunayMesh::Triangle;
 
-// The four functions below walk counterclockwise (On) or clockwise (Back) around the outline of a
-// triangulation. They move a handle from triangle to triangle in the ring around the outline. Such
-// a handle has a point of the outline as its origin and the next point as its apex, or a point as
-// its destination and the previous point as its apex.
+// The four functions below step around the outline of a triangulation, counterclockwise (On) or
+// clockwise (Back). They move a handle from triangle to triangle in the ring outside the outline.
+//
+// moveOriginOn and moveOriginBack need a handle whose origin is a point of the outline and whose
+// apex is the next point. moveDestinationOn and moveDestinationBack need a handle whose destination
+// is a point of the outline and whose apex is the previous point.
 
 void moveOriginOn(Triangle& t) { t.nextEdge(), t.reverseEdge(); }
 void moveOriginBack(Triangle& t) { t.reverseEdge(), t.prevEdge(); }
@@ -93,12 +95,12 @@ DelaunayMesh::Hull DelaunayMesh::triangulate(Point* points, std::size_t size, in
   return mergeHulls(lower, upper, axis);
 }
 
-/// Triangulates two or three points, which are sorted from left to right. The result is a triangle,
-/// or a line with two sides when the points lie on a line.
+/// Triangulates two or three points, which are sorted from left to right. When they lie on a line,
+/// the result has no triangle inside: the outline runs along the line and back.
 DelaunayMesh::Hull DelaunayMesh::triangulateFew(Point* points, std::size_t size) {
   double* const a = &points[0].x;
   double* const b = &points[1].x;
-  // Creates the triangle of the ring on the outline's edge between two points.
+  // Creates the triangle without an apex that lies outside an edge of the outline.
   auto const ringEdge = [&](double* from, double* to) { return createTriangle(to, from, nullptr); };
   auto const follow = [](Triangle before, Triangle after) {
     before.prevEdge();
@@ -151,8 +153,8 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
   Triangle farLeft = lower.left, innerLeft = lower.right;
   Triangle innerRight = upper.left, farRight = upper.right;
   if (axis == 1) {
-    // Works as if the plane were rotated by a right angle: the lowest and the highest points take
-    // the roles of the leftmost and the rightmost ones.
+    // Moves the handles from the leftmost and rightmost points of each group to its lowest and
+    // highest points, because the groups lie above each other here, not side by side.
     while (farLeft.apex()[1] < farLeft.origin()[1]) moveOriginOn(farLeft);
     while (oppositeApex(innerLeft)[1] > innerLeft.destination()[1]) moveDestinationOn(innerLeft);
     while (innerRight.apex()[1] < innerRight.origin()[1]) moveOriginOn(innerRight);
@@ -184,8 +186,9 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
 }
 
 /// Fills the gap between two triangulations from the edge `base` upwards. The base leads from the
-/// right triangulation to the left one. `rightRing` is an edge of the right ring that arrives at
-/// the start of the base; `leftRing` is an edge of the left ring that leads away from its end.
+/// right triangulation to the left one. The other two handles are edges in the rings of triangles
+/// around the two triangulations: `rightRing` ends where the base starts, and `leftRing` starts
+/// where the base ends.
 void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
@@ -195,9 +198,10 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
     if (isLeftDone && isRightDone) break;
 
-    // Flips edges that would violate the Delaunay condition: first on the left side, then on the
-    // right side. On each side, this is so when the circle through the ends of the base and the
-    // next point of the outline contains the point behind the edge.
+    // Flips the edge of the outline beside the base when the triangle between this edge and the
+    // base would violate the Delaunay condition: the circle through its corners contains the point
+    // behind the edge. Repeats this until no flip is needed, first on the left side, then on the
+    // right side.
     while (!isLeftDone) {
       Triangle edge, inside;
       leftRing.prevEdge(edge);
@@ -218,8 +222,9 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
       upperRight = behind;
     }
 
-    // A triangle of one of the rings becomes the next triangle above the base. Its third corner is
-    // the opposite end of the base.
+    // Creates the next triangle above the base. Takes a triangle of one of the rings, which has
+    // only two corners, both on one side of the gap. Its third corner becomes the end of the base
+    // on the other side. One of its edges becomes the new base.
     if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
       base.bond(rightRing);
       rightRing.setOrigin(left);

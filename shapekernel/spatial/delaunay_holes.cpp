@@ -79,8 +79,9 @@ bool DelaunayMesh::findTriangle(double const* p, Triangle& t) const {
     if (holds(walker)) return t = walker, true;
     walker.reverseEdge();
     if (!walker.apex()) return false;
-    // Alternates between the two edges that remain. With segments in the triangulation, a walk that
-    // always takes the same one can go round in a circle.
+    // The walk has entered another triangle. Alternates which of its other two edges is tested
+    // first. If the walk always preferred the same one, it could go round in a circle in a
+    // triangulation with segments.
     steps % 2 ? walker.nextEdge() : walker.prevEdge();
   }
   for (RecordIterator it(m_triangles); !it.stop(); ++it) {

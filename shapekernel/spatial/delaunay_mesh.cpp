@@ -97,8 +97,9 @@ void DelaunayMesh::collectPoints(Vec2<double> const& scale) {
 DelaunayMesh::Triangle DelaunayMesh::createTriangle(double* origin, double* destination,
                                                     double* apex) {
   auto* const record = static_cast<double***>(m_triangles.allocItem());
-  // Sets the placeholders one by one. A copy of m_invalidTriangle would not do, because bonds
-  // across the outline change that record.
+  // Stores the placeholders for missing neighbours and segments one by one. Copying
+  // m_invalidTriangle would be wrong: it can refer to real triangles, because bond() also writes
+  // into placeholders.
   std::fill_n(record, 3, noTriangle());
   std::fill_n(record + 6, 3, noSegment());
   Triangle t = record;

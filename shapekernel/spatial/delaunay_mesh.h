@@ -69,12 +69,12 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   void addHole(double const& u, double const& v) { addHole(Vec2<double>(u, v)); }
 
   /// Computes the triangulation as if the plane were stretched by the two factors. The coordinates
-  /// of the vertices stay as they are.
+  /// of the vertices stay as they are. Points on one line give no triangles. With fewer than three
+  /// vertices nothing happens.
   ///
   /// A vertex is dropped when an earlier one has the same position, when it lies in a hole, or when
-  /// a coordinate is infinite or NaN. A vertex is added wherever two segments cross. The remaining
-  /// vertices are then numbered anew, in the same order. Points on one line give no triangles. With
-  /// fewer than three vertices nothing happens.
+  /// a coordinate is infinite or NaN. A vertex is added wherever two segments cross. Afterwards,
+  /// the remaining vertices are numbered 0, 1, 2, ... again, in the same order as before.
   void delaunay(double scaleX, double scaleY);
   void delaunay() { delaunay(1, 1); }
 
@@ -89,10 +89,11 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   TriangleIterator triangleStart();
   SegmentIterator segmentStart();
 
-  /// Returns the address of a vertex, where its x and y are stored. i counts all vertices that were
-  /// added, including dropped ones. Returns null when i is too large.
+  /// Returns the address of a vertex, where its x and y are stored. Returns null when i is too
+  /// large. The index i counts all vertices that were added, including dropped ones. So it can be
+  /// higher than the number that getVertexIdx returns.
   double* getVertex(int i) const;
-  /// Returns the number of a vertex.
+  /// Returns the number of a vertex. After delaunay(), the numbers don't count dropped vertices.
   unsigned int getVertexIdx(double const* vertex) const;
   /// Returns the numbers of a triangle's origin, destination and apex, which run counterclockwise.
   void getVertices(Triangle const& t, unsigned int& a, unsigned int& b, unsigned int& c) const;
@@ -152,8 +153,9 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   std::vector<Vec2<unsigned int>> m_inputSegments;
   std::vector<Vec2<double>> m_holes;
 
-  // Placeholders for a missing triangle or segment: the neighbour beyond the outline, and the
-  // segment on an edge without one. So references between records are never null.
+  // Placeholders that stand for a missing triangle or segment, so that references between records
+  // are never null. An edge of the outline refers to m_invalidTriangle as its neighbour. An edge
+  // that lies on no segment refers to m_invalidSegment.
   double** m_invalidTriangle[9];
   double** m_invalidSegment[8];
   double** noTriangle() const {
@@ -259,12 +261,14 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
   }
 };
 
-/// A piece of an input segment that lies on one edge of the triangulation, in one of two
-/// directions.
+/// A piece of an input segment: the part that lies on one edge of the triangulation. The handle
+/// also tells in which of the two directions the piece is meant.
 ///
-/// Words 0 and 1 of the record refer to the pieces before and after this one, 2 and 3 to its ends,
-/// 4 and 5 to the ends of the whole segment, 6 and 7 to the triangles on its sides. The
-/// triangulation makes each piece a segment of its own: there are no pieces before and after it.
+/// Words 2 and 3 of the record refer to the ends of the piece, words 6 and 7 to the triangles on
+/// its sides. The other words are meant for the whole input segment, but the triangulation stores
+/// each piece as if it were a whole input segment. So words 0 and 1, for the pieces before and
+/// after this one, always mean "none". Words 4 and 5, for the ends of the input segment, refer to
+/// the ends of the piece.
 class DelaunayMesh::Segment : public Reference<Segment, 1> {
  public:
   Segment() = default;
@@ -290,14 +294,14 @@ class DelaunayMesh::Segment : public Reference<Segment, 1> {
   void setPoints(double* a, double* b) { setOrigin(a), setDestination(b); }
   void setParentPoints(double* a, double* b) { setParentOrigin(a), setParentDestination(b); }
 
-  // Functions that step to another piece or direction. Without a parameter they change this handle;
-  // with a parameter they store the result there.
+  // Functions that step to another piece of the same input segment, or reverse the direction.
+  // Without a parameter they change this handle; with a parameter they store the result there.
 
-  /// Steps to the neighbouring piece at the origin.
+  /// Steps to the piece of the input segment that continues this one beyond its origin.
   void pivot() { decode(m_record[m_orientation]); }
-  /// Steps to the neighbouring piece at the destination.
+  /// Steps to the piece of the input segment that continues this one beyond its destination.
   void reverse() { decode(m_record[1 - m_orientation]); }
-  /// Steps to the opposite direction of the same piece.
+  /// Reverses the direction: origin and destination are exchanged.
   void reverseEdge() { m_orientation = 1 - m_orientation; }
 
   void pivot(Segment& s) const { (s = *this).pivot(); }

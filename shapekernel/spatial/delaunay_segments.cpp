@@ -25,8 +25,8 @@ bool liesOnSegment(double const* from, double const* to, double const* vertex, d
   double const dx = to[0] - from[0], dy = to[1] - from[1];
   double const along = (vertex[0] - from[0]) * dx + (vertex[1] - from[1]) * dy;
   if (side == 0) return along > 0;
-  // The vertex must be nearer to both ends than the ends are to each other. So the segment is
-  // divided into shorter ones, and dividing comes to an end.
+  // Requires that the vertex is nearer to each end than the ends are to each other. So every
+  // division gives shorter segments, and the dividing comes to an end.
   double const length = dx * dx + dy * dy;
   return std::abs(side) < 1e-8 * length && 1e-12 * length < along && along < (1 - 1e-12) * length;
 }
@@ -65,8 +65,9 @@ class DelaunayMesh::DirectionSearch {
 
   double* centre() const { return m_centre; }
   double* goal() const { return m_goal; }
-  /// Returns the edge from the centre to the vertex that was met. When no vertex was met, the
-  /// straight line to the goal passes through the triangle of this edge.
+  /// Returns the edge from the centre to the vertex that was met on the way to the goal. When no
+  /// vertex was met, metVertex() is null, and the straight line to the goal passes through the
+  /// triangle of this edge.
   Triangle const& edge() const { return m_edge; }
   double* metVertex() const { return m_met; }
 
@@ -143,9 +144,9 @@ void DelaunayMesh::insertInputSegments() {
 void DelaunayMesh::insertInputSegment(double* a, double* b) {
   std::vector<double*>& goals = m_work->goals;
   goals.assign(1, b);
-  // The number of steps is limited, because crossings with rounded coordinates could send the
-  // search back and forth for ever. Any other segment needs fewer steps, since it can't meet more
-  // than all vertices and segments. At the limit, the rest of the segment is left out.
+  // Limits the number of steps, because the rounded coordinates of crossings could otherwise send
+  // the search back and forth for ever. The limit is higher than the number of vertices and
+  // segments that any segment can meet. When it is reached, the rest of the segment is left out.
   std::size_t steps = 4 * (std::size_t{numVertices()} + numSegments()) + 16;
   for (double* from = a; !goals.empty() && steps > 0; --steps) {
     if (double* const first = connect(from, goals.back())) {
@@ -157,8 +158,9 @@ void DelaunayMesh::insertInputSegment(double* a, double* b) {
   }
 }
 
-/// Inserts the segment between two vertices as an edge and returns null. If another vertex must be
-/// reached first, inserts nothing and returns that vertex.
+/// Inserts the segment between two vertices as an edge and returns null. If the segment meets
+/// another vertex on its way, or crosses another segment, doesn't insert it. Then returns that
+/// vertex, or the vertex at the crossing.
 double* DelaunayMesh::connect(double* from, double* to) {
   // Searches around both ends alternately, because one of them may have thousands of edges.
   DirectionSearch searches[] = {{from, to}, {to, from}};
@@ -174,8 +176,9 @@ double* DelaunayMesh::connect(double* from, double* to) {
   return nullptr;
 }
 
-/// Removes the triangles that a segment crosses, starting with t, and fills the cavity with new
-/// ones. Returns null, or a vertex that must be reached first, like connect().
+/// Inserts the segment between two vertices by removing the triangles that it crosses, starting
+/// with t, and filling the cavity with new ones. If the segment meets another vertex or crosses
+/// another segment, returns a vertex there and inserts no edge; otherwise returns null.
 double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   std::vector<CavityEdge>&left = m_work->left, &right = m_work->right;
   std::vector<double***>& crossed = m_work->crossed;
@@ -227,8 +230,9 @@ double* DelaunayMesh::digCavity(Triangle t, double* from, double* to) {
   return nullptr;
 }
 
-/// Finds the edges that the border of a cavity contains twice, once in each direction. Such edges
-/// lead to a vertex that sticks into the cavity.
+/// Finds the edges that the border of a cavity contains twice, once in each direction, and links
+/// the two as twins. Such edges lead to a vertex that sticks into the cavity. fillCavity puts a new
+/// triangle on each side of such an edge and makes the two triangles neighbours.
 void DelaunayMesh::findTwins(std::vector<CavityEdge>& border) {
   std::vector<CavityEdge*>& unmatchedEdges = m_work->unmatchedEdges;
   unmatchedEdges.clear();
@@ -244,11 +248,12 @@ void DelaunayMesh::findTwins(std::vector<CavityEdge>& border) {
   }
 }
 
-/// Fills the polygon between the border of a cavity and the straight line from its start to its
-/// end. Returns the new edge on that line.
+/// Fills the polygon between the border of a cavity and the straight line that connects the ends of
+/// the border. Returns the new edge on that line.
 ///
-/// Walks along the border and cuts off each convex corner at once with a new triangle. No corner is
-/// left at the end, because some part of the straight line is visible from every corner.
+/// Walks along the border. Whenever two successive edges form a convex corner, cuts the corner off
+/// with a new triangle, whose third side replaces the two edges. At the end only the straight line
+/// is left.
 DelaunayMesh::Triangle DelaunayMesh::fillCavity(double* start, std::vector<CavityEdge>& border) {
   std::vector<Link>& chain = m_work->chain;
   chain.clear();
@@ -304,8 +309,8 @@ double* DelaunayMesh::intersectSegments(Triangle const& edge, double const* from
   return &point.x;
 }
 
-/// Splits an edge and the triangles on both sides at a vertex. The handles of both sides keep the
-/// half between their origin and the vertex. Puts segments on both halves of the edge.
+/// Splits an edge and the triangles on both sides at a vertex. Afterwards, the handle `edge` leads
+/// from its old origin to the vertex. Puts segments on both halves of the edge.
 void DelaunayMesh::splitEdge(Triangle const& edge, double* vertex) {
   Triangle beyond;
   edge.reverseEdge(beyond);
@@ -354,9 +359,9 @@ void DelaunayMesh::insertSegment(Triangle const& edge) {
   segmentWord(beyond) = segment.encode();
 }
 
-/// Flips each edge that violates the Delaunay condition: the circle through one of its triangles
-/// contains the opposite corner of the other one. Starts with the suspects and continues with the
-/// edges around each flip.
+/// Flips each edge that violates the Delaunay condition: the circle through the corners of one of
+/// its triangles contains the opposite corner of the other one. Starts with the edges in
+/// m_work->suspects. Each flip adds the edges around it to this list.
 void DelaunayMesh::restoreDelaunay() {
   std::vector<Triangle>& suspects = m_work->suspects;
   while (!suspects.empty()) {

@@ -108,7 +108,8 @@ class KdTreeBase {
     std::uint32_t link;
   };
   static constexpr unsigned int LEAF = 3;
-  /// A split method that is used only when subtrees are rebuilt.
+  /// A split method that gives both sides about the same number of entries; see evenSplit. It is
+  /// used only when subtrees are rebuilt.
   static constexpr int SPLIT_EVENLY = -2;
   /// The number of axes that can be split. Node::link has no room for a fourth one.
   static constexpr int SPLIT_AXES = std::min(DIMENSION, 3);
@@ -131,7 +132,8 @@ class KdTreeBase {
     bool inseparable = false;  // true after a split has failed because all points are equal
   };
 
-  /// The leaf that a nearest query reached first, and the box of the tree at that time.
+  /// What a nearest query stores for an insertion that follows it: the leaf that the query reached
+  /// first, and the box of the tree at that time.
   struct Hint {
     std::uint32_t leaf;
     Box rootBox;
@@ -167,9 +169,9 @@ class KdTreeBase {
               });
   }
 
-  /// Inserts an element. If its leaf must be split, the shape of the leaf's cell decides along
-  /// which axis. When a hint for this leaf is given, the cell is computed from the tree's box at
-  /// the time of the hint, which the new point had not enlarged yet.
+  /// Inserts an element. If its leaf is full, splits the leaf along the longest axis of its cell.
+  /// The cell is computed from the box of the whole tree. When `hint` names this leaf, the box in
+  /// the hint is used, which doesn't contain the new point yet.
   void insertPoint(Point const& point, std::uint32_t index, Hint const* hint) {
     m_box.extend(point);
     std::uint32_t node = ROOT;
@@ -249,8 +251,8 @@ class KdTreeBase {
     splitIntoLists(SPLIT_EVENLY, path.back(), all);
   }
 
-  /// Visits the leaves below a node in ascending order. Calls visitInner for each inner node on the
-  /// way, before its children.
+  /// Visits the leaves below a node. At each inner node, calls visitInner first, then visits the
+  /// leaves of the lower child, then those of the upper child.
   template <typename VisitLeaf, typename VisitInner = void (*)(std::uint32_t)>
   void visitLeavesBelow(
       std::uint32_t node, VisitLeaf const& visitLeaf,
@@ -298,9 +300,8 @@ class KdTreeBase {
     store(list, entries);
   }
 
-  /// Splits a leaf along the longest axis of its cell. If this doesn't separate the points, tries
-  /// the next longest axis, which helps with flat sets of points far from all others. SPLIT_MEDIAN
-  /// doesn't try other axes.
+  /// Splits a leaf along the longest axis of its cell. If all points have the same coordinate on
+  /// this axis, tries the next longest axis. SPLIT_MEDIAN doesn't try other axes.
   ///
   /// Moves the entries of the lower side to the front and returns their number. Returns 0 when the
   /// leaf can't be split.
@@ -354,9 +355,8 @@ class KdTreeBase {
     return middle->coordinates[axis];
   }
 
-  /// Returns the median, or the next lower coordinate when no entry lies above the median. So
-  /// points with different positions can always be separated, and after a few splits neither side
-  /// has much more than half of the entries.
+  /// Returns the coordinate at which to split: the median. When no entry lies above the median, the
+  /// upper side would be empty. In that case, returns the next lower coordinate instead.
   static Scalar evenSplit(std::span<Entry const> entries, int axis, Entry* spare) {
     Scalar const middle = median(entries, axis, spare);
     Entry const* lower = nullptr;
@@ -409,8 +409,8 @@ class KdTreeBase {
     m_entries[list.first + list.size++] = entry;
   }
 
-  /// Enlarges the room of a list. A new list gets room for a full leaf, but for 32 entries at most.
-  /// A list that is larger already doubles its room.
+  /// Doubles the room of a list by moving the list to the end of m_entries. A short list gets room
+  /// for a full leaf at once, but for 32 entries at most.
   void grow(LeafList& list) {
     auto const first = static_cast<std::uint32_t>(m_entries.size());
     std::uint32_t const capacity = std::max(std::clamp(m_maxLeafSize, 1u, 32u), 2 * list.capacity);
@@ -460,9 +460,9 @@ class KdTreeDS : public KdTreeBase<T> {
 
   void insert(unsigned int i) { this->insertPoint(point(i), i, nullptr); }
 
-  /// Inserts element i, for whose point the searcher has just made a nearest query. If a leaf must
-  /// be split, this uses the tree's box at the time of the query, before the new point has enlarged
-  /// it.
+  /// Inserts element i. Call this right after a nearest query of the searcher for the same point.
+  /// If a leaf must be split, its cell is then computed from the box that the tree had during the
+  /// query, without the new point.
   void insertAt(unsigned int i, KdTreeSearcher<T, DataArrayT>& searcher) {
     this->insertPoint(point(i), i, searcher.m_hasHint ? &searcher.m_hint : nullptr);
     searcher.m_hasHint = false;

@@ -83,8 +83,9 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
   Vec3<T> const r = p0 - q0;
   T const b = -d0.dot(d1), d = d0.dot(r), e = -d1.dot(r);
   T const det = std::abs(a * c - b * b);
-  // These functions return the best parameter on one segment when the point on the other one is
-  // fixed to an end.
+  // onFirst returns the parameter of the point on the first segment that is nearest to an end of
+  // the second segment. onSecond does the same with the segments exchanged. `slope` is half the
+  // derivative of the squared distance at parameter 0.
   auto const onFirst = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, a); };
   auto const onSecond = [&](T slope) { return slope >= 0 ? T(0) : clampedRatio(-slope, c); };
 
@@ -195,8 +196,8 @@ T triangleDistortion(Vec3<T> const& a, Vec3<T> const& b, Vec3<T> const& c) {
   T const s = (l1 + l2 + l3) * T(0.5);
   T const q = std::abs((s - l1) * (s - l2) * (s - l3));
   if (!(q > std::numeric_limits<T>::epsilon())) return std::numeric_limits<T>::max();
-  // The inradius of the equilateral triangle with side 1, divided by the inradius of this triangle.
-  // Its longest side has been scaled to 1.
+  // Divides the inradius of the equilateral triangle with side 1 by the inradius of this triangle,
+  // whose longest side has been scaled to 1.
   return static_cast<T>(0.28867513459481287 / std::sqrt(double(q) / double(s)));
 }
 
@@ -348,8 +349,10 @@ T sqrDistToTriangle(math::Vec3<T> const& p, math::Vec3<T> const& a, math::Vec3<T
 
 /// Returns the squared distance from p to the triangle abc in the plane, where e1 = a - c and e2 =
 /// b - c. The distance is 0 inside the triangle. `weights` receives the weights of a, b and c in
-/// the closest point. For a triangle without area, they are exact if two corners coincide;
-/// otherwise only their sum of 1 is right.
+/// the closest point.
+///
+/// When the triangle has no area, the weights are exact only if two of its corners coincide.
+/// Otherwise they are wrong, although their sum is 1.
 template <typename T>
 T sqrDistToTriangle(math::Vec2<T> const& p, math::Vec2<T> const& a, math::Vec2<T> const& b,
                     math::Vec2<T> const& c, math::Vec2<T> const& e1, math::Vec2<T> const& e2,

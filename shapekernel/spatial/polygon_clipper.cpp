@@ -78,8 +78,11 @@ std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
     if (changesSides) {
       meet(wasInside ? first : last, wasInside ? last : first, 0, wasInside);
     } else {
-      // Where the polygon only touches the line, there are two meetings at one position. Their
-      // order depends on the side of the corner on which the inside of the polygon lies.
+      // The polygon touches the line here without crossing it. This counts as two meetings: one
+      // where the polygon leaves its side of the line, and one where it returns. When both have the
+      // same position, `order` decides which of them comes first, and so with which other meetings
+      // they are paired. The right order depends on whether the polygon bends to the left or to the
+      // right.
       Vec2<double> const& point = corners[first]->point;
       bool const turnsLeft =
           cross(corners[before]->point - point, corners[after]->point - point) > 0;
@@ -95,9 +98,10 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
   std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
     return std::tie(a.position, a.order) < std::tie(b.position, b.order);
   });
-  // Returns the corner from which a meeting is linked to a partner at position `to`. If a run of
-  // corners leads towards the partner, these corners belong to the piece, and the last of them is
-  // linked.
+  // Returns the corner at which a link begins: normally the corner of the meeting `from`. But the
+  // polygon may run along the line from there. If it runs towards `to`, the position of the other
+  // end of the link, the link begins at the last corner of this run. So the corners in between stay
+  // part of the resulting piece.
   auto const towards = [&](Meeting const& from, double to) {
     if (!from.changesSides) return from.corner;
     double const end = corners[from.otherEnd]->key;
@@ -105,9 +109,9 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
     return isBetween ? from.otherEnd : from.corner;
   };
   for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
-    // The partner is normally the next meeting. But rounding can change the order of crossings. So
-    // the next meeting with the opposite direction is taken, since pieces would end outside
-    // otherwise.
+    // Pairs the meeting with the next one at which the polygon crosses the line in the opposite
+    // direction. This is normally the very next meeting, but rounding errors can exchange two
+    // crossings. With a wrong partner, a piece would continue outside of the line.
     auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
       return meeting.leavesInside != it->leavesInside;
     });
@@ -196,8 +200,8 @@ void PolygonClipper::linkSideCrossings(Piece& piece) {
         std::next(corner) == piece.end() ? first : sideOf(*std::next(corner));
     bool const onlyTouches = isOn && sideOf(before) == after && after != onBit;
     before = *corner;
-    // The polygon arrives at the line and leaves it again in the same corner. So this corner is
-    // needed twice.
+    // Inserts the corner a second time, because the polygon both arrives at the line and leaves it
+    // there. Each of the two corners can then get a link of its own.
     if (onlyTouches) corner = piece.insert(std::next(corner), before);
   }
   for (ClipPoint& corner : piece) corner.key = corner.point.dot(lineDirection);
@@ -258,7 +262,8 @@ void BoxClipper::clipToBox(double const box[4], AxisIntersectionCallback callbac
 bool BoxClipper::classify(Piece& piece) {
   if (!PolygonClipper::classify(piece)) return false;
   double const side = linePoint[axis];
-  // The inside lies to the left of the line.
+  // The sign of `inward` tells in which direction along the axis the inside lies. The inside is to
+  // the left of the line.
   double const inward = axis == 0 ? -lineDirection.y : lineDirection.x;
   for (ClipPoint& corner : piece) {
     double& x = corner.point[axis];

@@ -28,7 +28,7 @@ int DelaunayPredicates::fast_expansion_sum_zeroelim(int elen, double const* e, i
   auto const next = [&] {
     if (fi == flen) return e[ei++];
     if (ei == elen) return f[fi++];
-    // Takes the number with the smaller absolute value.
+    // Takes the next number of e or the next one of f, whichever has the smaller absolute value.
     return (f[fi] > e[ei]) == (f[fi] > -e[ei]) ? e[ei++] : f[fi++];
   };
   double sum = next(), rest;

@@ -32,8 +32,9 @@ class SHAPEKERNEL_EXPORT DelaunayPredicates {
     double const detright = (pa[1] - pc[1]) * (pb[0] - pc[0]);
     double const det = detleft - detright;
     double const detsum = std::abs(detleft) + std::abs(detright);
-    // When detleft and detright have opposite signs, or one of them is 0, no digits cancel out. The
-    // absolute value of det is then equal to detsum.
+    // Returns the plain result when rounding errors can't have changed its sign. This is always so
+    // when detleft and detright have opposite signs or one of them is 0, because then no digits
+    // cancel out.
     if (std::abs(det) >= ccwerrboundA * detsum) return det;
     return counterclockwiseadapt(pa, pb, pc, detsum);
   }

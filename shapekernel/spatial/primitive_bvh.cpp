@@ -87,8 +87,9 @@ bool meets(BoundingSphere<V> const& sphere, BoundingBox<V> const& box) {
 }
 
 /// Visits the leaves below a node from right to left. Skips nodes whose boxes don't pass the test.
-/// Doesn't use recursion, because derived classes can change the nodes, and the tree can then be as
-/// deep as it has leaves.
+///
+/// Doesn't use recursion, because a very deep tree could overflow the stack. Trees can become very
+/// deep when derived classes add nodes to them.
 template <typename Nodes, typename Test, typename Visit>
 void visitLeaves(Nodes const& nodes, unsigned int node, Test const& test, Visit const& visit) {
   SmallArray<unsigned int, 64> waiting;
@@ -168,8 +169,9 @@ auto IndexedPrimitiveBVH<T>::makeRange(unsigned int node, Iterator begin, Iterat
   auto const count = static_cast<std::size_t>(end - begin);
   auto const firstBelow = static_cast<unsigned int>(nodes.size());
   if (count > 1) nodes.resize(nodes.size() + 2 * count - 2);
-  // The depth is limited because of boxes that share a corner and grow evenly, such as those of a
-  // triangle fan. Without the limit, each level would separate only a single one of them.
+  // Limits the depth of the tree. Without the limit, each split could separate only a single box
+  // from all others. This happens when the boxes share a corner and each one is much larger than
+  // the one before, as in some triangle fans.
   int const balancedDepth = std::bit_width(count);
   return {begin, end, node, firstBelow, 2 * balancedDepth + 32};
 }
@@ -229,13 +231,13 @@ auto IndexedPrimitiveBVH<T>::splitAtCenter(Iterator begin, Iterator end) const -
   return split != begin && split != end ? split : medianSplit(begin, end, axis);
 }
 
-/// Splits by the surface-area heuristic. Sorts the primitives into 16 bins along an axis. Splits
-/// between those two bins where the number of primitives times the area of their box, added up for
-/// both sides, is smallest.
+/// Splits by the surface-area heuristic. Sorts the primitives into 16 bins along an axis, and
+/// splits between two neighbouring bins. Chooses the split with the lowest cost. The cost of each
+/// side is the number of its primitives times the surface area of their common box.
 ///
-/// The axis is the one along which the centres are farthest apart. The axis along which the boxes
-/// are longest would not always work: the centres of the staves of a barrel all lie at the same
-/// height.
+/// The axis is the one along which the centres of the boxes are farthest apart. The longest axis of
+/// the common box would not always work: the staves of a barrel are long, but their centres all lie
+/// at the same height.
 template <typename T>
 auto IndexedPrimitiveBVH<T>::splitSAH(Iterator begin, Iterator end) const -> Iterator {
   using Scalar = typename T::Scalar;

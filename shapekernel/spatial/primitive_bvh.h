@@ -88,8 +88,9 @@ class IndexedPrimitiveBVH {
   /// squaredBound) for each.
   ///
   /// To find the nearest primitive, `visit` lowers squaredBound to the squared distance that it has
-  /// found, so that farther primitives are skipped. `leaf` is the index of the leaf; comparing it
-  /// gives equally near primitives a fixed order.
+  /// found, so that farther primitives are skipped. `leaf` is the index of the leaf. When two
+  /// primitives are equally near, `visit` can prefer the one with the lower leaf, so that the
+  /// result doesn't depend on the order of the visits.
   template <typename Visit>
   void visitNearest(T const& queryPoint, typename T::Scalar squaredBound, Visit&& visit) const;
 

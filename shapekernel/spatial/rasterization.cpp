@@ -32,9 +32,12 @@ LineSegment2D::LineSegment2D(Vec2<int> const& a, Vec2<int> const& b) : m_start(a
   m_stepX = m_start.x < m_end.x ? 1 : -1;
 }
 
-/// Computes the cells in a row that the iterator would visit, without visiting them. The line
-/// changes from row j - 1 to row j where it is more than half a cell beyond the middle of row j -
-/// 1. At exactly half a cell it stays in row j - 1.
+/// Computes the first and the last cell in a row directly, without visiting the cells before them.
+/// They are the same cells that the iterator visits.
+///
+/// A segment that is wider than high has one cell in each column, any other segment one cell in
+/// each row. This is the cell nearest to the exact line. When two cells are equally near, it is the
+/// one nearer to the start of the segment.
 LineSegment2D::Span LineSegment2D::row(int y) const {
   using Wide = unsigned long long;
   Wide const width = static_cast<Wide>(m_width), height = static_cast<Wide>(m_height);
@@ -88,8 +91,8 @@ Triangle2D::Triangle2D(Vec2<float> const& p0, Vec2<float> const& p1, Vec2<float>
       first = low;
       last = {std::ceil(high.x), std::ceil(high.y)};
     } else {
-      // The tips of a very thin triangle would move out of the permitted range. Such a triangle is
-      // not enlarged.
+      // Leaves a very thin triangle as it is. Enlarging it would move its tips out of the permitted
+      // range.
       m_corners[0] = p0, m_corners[1] = p1, m_corners[2] = p2;
     }
     setEdges();
@@ -112,8 +115,9 @@ void Triangle2D::setEdges() {
 
 void Triangle2D::makeConservativeTriangle(Vec2<float> const& p0, Vec2<float> const& p1,
                                           Vec2<float> const& p2) {
-  // The line through edge e consists of all points q for which the cross product e x q has the same
-  // value.
+  // Moves the line through each edge outwards by half a cell. The new corners are the points where
+  // the moved lines cross. The line through edge e is described by a constant: the cross product e
+  // x q, which is the same for all points q of the line.
   Vec2<float> const p[3] = {p0, p1, p2};
   float const half = cross(m_edges[0], m_edges[2]) < 0 ? -0.5f : 0.5f;
   float constant[3];

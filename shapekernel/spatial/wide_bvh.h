@@ -90,8 +90,8 @@ class WideBVH::Surroundings {
   /// from `queryPoint`. Works like WideBVH::visitNearest, but visits them in no particular order.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const {
-    // First lists all primitives that are near, without a branch in the loop. Then visits those
-    // that are still near enough.
+    // First lists all primitives that are near, without a branch in the loop. Then visits them, but
+    // skips those that are too far away because `visit` has lowered the bound in the meantime.
     std::array<Lanes, CAPACITY / WIDTH> distances;
     std::array<unsigned int, CAPACITY + 1> near;
     unsigned int numNear = 0;

@@ -1,4 +1,6 @@
-// Computes split points around extraordinary vertices, at which other than six triangles meet.
+// Computes the split points around extraordinary vertices. A split point is the point at which the
+// next refinement splits a triangle. An extraordinary vertex is one at which other than six
+// triangles meet.
 //
 // Each such vertex has a sequence of rings. The first ring contains its neighbours. Each further
 // ring contains the split points of the triangles between the vertex and the ring before. These
@@ -20,7 +22,8 @@ constexpr unsigned int MAX_TABLE_VALENCE = 64;
 
 double shrinkage(unsigned int valence) { return 2 * std::cos(std::numbers::pi / valence) / 3; }
 
-/// Returns the weight of point i of a ring for the new point between the points 0 and 1.
+/// Returns the weight of point i of a ring in the weighted sum for one point of the next ring: the
+/// one between the points 0 and 1.
 double ringWeight(unsigned int valence, unsigned int i) {
   // The general formula doesn't hold for only three points.
   if (valence == 3) return i == 2 ? -5.0 / 27 : 4.0 / 27;
@@ -89,10 +92,12 @@ std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil con
   return points;
 }
 
-/// Calls f with the points of the ring `before` that have point i of the next ring in their lists
-/// of dependent points. Usually all points of the ring have it, because point i is computed from
-/// all of them. In a large ring such lists would need quadratic memory, so only the two points
-/// nearest to point i have it.
+/// Calls f with each point of the ring `before` that lists point i of the next ring in its
+/// stencilBackRefs().
+///
+/// Normally all points of the ring `before` list point i, because it is computed from all of them.
+/// In a ring of more than MAX_TABLE_VALENCE points, only the two points nearest to point i list it.
+/// Otherwise the memory for the lists would grow with the square of the ring's size.
 template <typename F>
 void Sqrt3Mesh::forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const {
   unsigned int const count = before.size() > MAX_TABLE_VALENCE ? 2 : before.size();
@@ -172,8 +177,9 @@ Sqrt3Mesh::SharedPositions Sqrt3Mesh::findSharedPositions(Vec3<unsigned int> con
   return positions;
 }
 
-/// If a triangle has several extraordinary corners, replaces the split points that their rings
-/// propose by a single point in the middle of these.
+/// Gives each triangle with several extraordinary corners a single split point. The ring around
+/// each of these corners has a split point of its own for the triangle. All of them are replaced by
+/// the point in their middle.
 void Sqrt3Mesh::mergeSharedRingPoints() {
   if (m_groups.empty()) return;
   m_corners->forEachUsed([&](unsigned int t) {
@@ -196,8 +202,8 @@ Sqrt3Mesh::RingPosition Sqrt3Mesh::findRingPosition(unsigned int t) const {
   if (m_groups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];
   for (unsigned int k = 0; k < 3; ++k) {
-    // Most points are newer than the last extraordinary vertex. This quick test avoids reading
-    // their records.
+    // Skips corners that are newer than the last extraordinary vertex, because they can't be
+    // extraordinary. This quick test avoids reading the records of most points.
     if (corners[k] > m_groupVertices.back()) continue;
     unsigned int const group = extraStencilIndex(corners[k]);
     if (group == NO_ID) continue;

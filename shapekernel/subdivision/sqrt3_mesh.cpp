@@ -167,8 +167,9 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   m_splitVertices = static_cast<Links*>(arrays[5]);
   m_triangleLists.links = static_cast<Links*>(arrays[6]);
   m_vertices.links = static_cast<Links*>(arrays[7]);
-  // The arrays are deleted together with the points or triangles, for example when meshes are
-  // merged. Without them the other refinement data is useless.
+  // Deletes all refinement data if one of the arrays is missing, because the rest is useless
+  // without it. Arrays disappear together with the points or triangles, for example when meshes are
+  // merged.
   if (std::ranges::find(arrays, nullptr) != arrays.end()) forgetRefinement();
 }
 

@@ -1,9 +1,10 @@
-// Finds the twelve points around a triangle from which its split point is computed.
+// Finds the twelve points around a triangle from which its split point is computed. The split point
+// is the point at which the next refinement splits the triangle.
 //
 // The mesh may be finer or coarser around the triangle. Then the points are used that the mesh
 // would have there if it were refined exactly as far as the triangle. A finer neighbour has been
-// split at a point whose stencil contains the needed points. In a coarser neighbour they are split
-// points: its own and those of the triangles around it.
+// split at a point whose stencil contains these points. Beside a coarser neighbour, they are a
+// corner of this neighbour and the split points of the triangles beyond it.
 
 #include <iostream>
 
@@ -34,7 +35,8 @@ bool Sqrt3Mesh::regStencilValid(unsigned int const& v) const {
 }
 
 void Sqrt3Mesh::addPointToStencilBackRefs(unsigned int p, unsigned int v) {
-  // Each refinement step adds about this many entries to a point with six triangles.
+  // The smallest number of entries by which a full list grows. One refinement step adds about this
+  // many entries to the list of a point with six triangles.
   constexpr unsigned int USUAL_GROWTH = 24;
   unsigned int const size = m_stencilBackRefs->size(p);
   if (size == m_stencilBackRefs->capacity(p)) {
@@ -130,9 +132,9 @@ void Sqrt3Mesh::computeStencilSub(unsigned int e, unsigned int n, unsigned int l
     o3 = regStencilPoint(p, offset, 6);
     return;
   }
-  // The edge e joins two neighbouring points of a ring around an extraordinary vertex. This vertex
-  // is the middle stencil point o2. The other two are the next points of the ring on both sides of
-  // e.
+  // Finds the points around an extraordinary vertex. The edge e joins two neighbouring points of a
+  // ring around this vertex. The vertex is the middle stencil point o2. The next points of the ring
+  // on both sides of e are o1 and o3.
   o2 = stencilPoint(p, 0);
   unsigned int const group = extraStencilIndex(o2);
   if (!full || group == NO_ID) return;

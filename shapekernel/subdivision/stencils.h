@@ -21,9 +21,12 @@ class SHAPEKERNEL_EXPORT Stencil {
   virtual unsigned int numPoints() const = 0;
 };
 
-/// The twelve points around a triangle. Point 4k is the corner k. Point 4k + 2 is the opposite
-/// corner of the triangle beyond edge k. The points 4k + 1 and 4k + 3 belong to the triangles next
-/// to that one, first the one on the side of corner k.
+/// The twelve points in and around a triangle, in order. For each corner k there are four:
+///
+///   4k      the corner itself
+///   4k + 1  the point beyond the edge from the corner to point 4k + 2
+///   4k + 2  the opposite corner of the triangle beyond edge k
+///   4k + 3  the point beyond the edge from point 4k + 2 to the next corner
 class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
  public:
   static constexpr unsigned int SIZE = 12;

@@ -53,7 +53,7 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
   if (!m_corners || !m_triangleLists.levels) return parts;
   TriangleHierarchy::Lookup const hierarchy(m_hierarchy);
   BitField isPlaced(m_corners->numSlots());
-  // Keys to visit, the lowest first.
+  // Triangles of the hierarchy that are still to be visited, the lowest key first.
   std::priority_queue<Key, std::vector<Key>, std::greater<>> open;
   m_corners->forEachUsed([&](unsigned int t) {
     if (isPlaced[t]) return;
@@ -138,8 +138,8 @@ bool Sqrt3Mesh::consistencyCheckTri(unsigned int t) const {
   bool const hasFirst = triSplitVertex(t) != NO_ID, hasSecond = triSplit2ndVertex(t) != NO_ID;
   if (level % 2 == 0) return hasFirst && !hasSecond;
 
-  // When a triangle without neighbours has been split, each of the three new triangles has a
-  // boundary edge. So each must have both split points of this edge.
+  // Checks a special case: t is one of the three pieces of a triangle that had no neighbours. Each
+  // of these pieces has a boundary edge, so it must have both split points of this edge.
   bool isAlone = false;
   for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
     EdgeList const edges = edgesFrom(start(e));

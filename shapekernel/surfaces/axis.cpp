@@ -41,9 +41,8 @@ double Axis::wrappedByPeriod(double t) const {
   double const first = knots.front(), last = knots.back();
   if (t < first) t += std::ceil((first - t) / period) * period;
   if (t > last) t -= std::ceil((t - last) / period) * period;
-  // The domain may be shorter than the period if the surface was cut out of a periodic one. Then t
-  // may still lie outside the domain. In this case t is moved next to the end of the domain that is
-  // nearer.
+  // If the surface was cut out of a periodic one, its domain may be shorter than the period. Then t
+  // may lie before the domain, and t + period behind it. The closer of the two is used.
   if (t < first && t + period - last < first - t) t += period;
   // A very large parameter has too few digits left to tell its position within the period. It
   // becomes the start of the domain.
@@ -65,7 +64,7 @@ int Axis::computeFactors(double t, int numDerivatives, Array<double> const& unro
     computeBSplineBases(t, degree, unrolled.data() + degree + first, numDerivatives, rows);
     return first;
   }
-  // Only the knots around t are needed.
+  // Copies only the knots around t, because no others affect the factors.
   KnotVector const all = vector();
   int const first = all.unrolledPosition(all.findValidInterval(t)) - degree;
   SmallArray<double, 16> around(2 * degree + 1);

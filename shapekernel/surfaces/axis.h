@@ -48,8 +48,10 @@ struct SHAPEKERNEL_EXPORT Axis {
 
   /// Computes the factors by which the control points are multiplied at the parameter t, and
   /// returns the index of the first of these points. `rows` receives degree + 1 factors for the
-  /// value, then a row for each derivative. `unrolled` may be empty, but the function is slower
-  /// then.
+  /// value, then a row for each derivative.
+  ///
+  /// `unrolled` holds the knots of this axis, each repeated as often as its multiplicity says. It
+  /// may be empty, but the function is slower then.
   int computeFactors(double t, int numDerivatives, Array<double> const& unrolled,
                      double* rows) const;
 

@@ -91,8 +91,9 @@ inline void computeBernsteinFactors(D degree, double s, double rate, double* row
 template <int Order>
 using DerivativeSums = std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2>;
 
-/// Computes the sums along v. `points` holds the sums along u, one for each row of control points.
-/// Those of the n-th derivative along u begin at the index n * distance.
+/// Computes a point and its derivatives from the sums along u, by adding these up along v. `points`
+/// holds one sum along u for each row of control points. The sums for the n-th derivative along u
+/// begin at the index n * distance. `factors` are the factors for v.
 template <int Order, typename D>
 inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std::size_t distance,
                                      double const* factors) {

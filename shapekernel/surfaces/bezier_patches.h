@@ -55,8 +55,8 @@ struct Isoline {
   Array<WeightedPoint> points;  ///< the control points of the curve, then those of each derivative
 };
 
-/// Parameters whose factors are computed in advance, for many isolines that are sampled at the same
-/// parameters.
+/// The factors by which control points are multiplied at a list of parameters. They are computed
+/// once, and then used for many isolines that are sampled at these parameters.
 struct PreparedParameters {
   PreparedParameters(Axis const& axis, std::span<double const> parameters);
 

@@ -298,8 +298,8 @@ void NURBSSurface::updateCommon(bool invalidateBoxes) {
   if (m_edits.numOpen == 0) updateStuff();
 }
 
-// Discards all derived data, too: properties that were computed during an edit may be based on
-// outdated features.
+// Discards all derived data, even if the weights stay. Data that was computed during an edit may be
+// based on outdated evaluation features.
 void NURBSSurface::checkWeights() {
   m_net.dropUnitWeights(m_nurbsEpsilon);
   updateCommon(true);
@@ -332,8 +332,8 @@ NURBSSurface::CompoundEdit::CompoundEdit(NURBSSurface& surface)
   if (m_surface.m_edits.numOpen++ == 0) m_surface.disableStuff(m_features);
 }
 
-// If there is not enough memory to rebuild a feature, it stays off. The surface can still be
-// evaluated without it.
+// If there is not enough memory to compute the data of an evaluation feature again, the feature
+// stays off. The surface can still be evaluated, but more slowly.
 NURBSSurface::CompoundEdit::~CompoundEdit() {
   if (--m_surface.m_edits.numOpen > 0) return;
   m_surface.updateCommon(true);

@@ -140,8 +140,9 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Evaluation const there = evaluateAt(next);
-    // The surface is connected here if the gap is small. The limit also depends on the length of
-    // the surface, because small models have smaller gaps.
+    // The search stays on its side if the distance to the query point would grow by more than
+    // `gap`, because the surface isn't connected there. The limit also depends on the length of the
+    // surface: small models have smaller gaps.
     double const length = std::sqrt(here.sqrSpeed(axis)) * (range.last - range.first);
     double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
     bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;

@@ -42,8 +42,9 @@ void keepPoints(ControlNet& net, int axis, int first, int count) {
   net.axes[axis].numPoints = count;
 }
 
-/// Reduces a tolerance for the comparison of weighted control points. How far a point of the
-/// surface moves with such a point also depends on its weight and on its distance from the origin.
+/// Converts a tolerance for points of the surface to one for control points that are multiplied by
+/// their weights. The result depends on the smallest weight and on the size of the surface, because
+/// the surface may move farther than such a control point.
 double toleranceOfWeightedPoints(ControlNet const& net, double tolerance) {
   if (!net.isRational() || tolerance == std::numeric_limits<double>::max()) return tolerance;
   BoundingBox<math::Vec3<double>> box;

@@ -27,7 +27,7 @@ void removeKnots(ControlNet& net, int axis, std::span<KnotCopies const> surplus,
 /// torn apart at the knot.
 Array<KnotCopies> surplusCopies(Axis const& axis);
 
-/// Removes all inner knots without which the surface moves by no more than the tolerance.
+/// Removes each inner knot whose removal moves the surface by no more than the tolerance.
 void minimizeKnots(ControlNet& net, int axis, double tolerance);
 
 /// Returns whether every inner knot has the degree as its multiplicity.
@@ -47,8 +47,9 @@ void keepKnotRange(ControlNet& net, int axis, int first, int last);
 /// Cuts the net to its domain and gives the first and last knot the multiplicity degree + 1.
 void clampEnds(ControlNet& net, int axis);
 
-/// Removes the first or the last knot interval. The neighbouring interval is extended over its
-/// range, and takes over its outermost points.
+/// Removes the first or the last knot interval. The neighbouring interval is extended to the end of
+/// the domain, and gets the outermost control points, so that the boundary of the surface stays
+/// where it is.
 void dropEndInterval(ControlNet& net, int axis, bool isFirst);
 
 /// Reverses the order of the control points.

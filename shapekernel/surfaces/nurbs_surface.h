@@ -1,13 +1,17 @@
 // Rational B-spline surfaces: the geometry of the faces of a body.
 //
-// A surface can be evaluated without preparation. The features of ParametricBase make it faster. A
-// const operation may switch features on while it runs, which changes cached data.
+// A surface can be evaluated without preparation. The features of ParametricBase make it faster.
 //
 // Threads may share a surface only while the features EVAL_BEZIER and EVAL_NUM_SAMPLES_ESTIMATION
-// are on and nobody changes it. They may then compute points, derivatives, normals and curvatures,
-// numbers of samples, domain tolerances and closest points, and lengths of domain curves that have
-// the same features on. Only one thread at a time may use isolines, closedness, corners, areas and
-// the bounding box in space.
+// are on and no thread changes the surface. Otherwise even a const operation may switch features
+// on, and so change data that another thread reads. Under these conditions, threads may compute at
+// the same time:
+//   - points, derivatives, normals and curvatures
+//   - numbers of samples, domain tolerances and closest points
+//   - lengths of domain curves that have the same two features on
+//
+// Only one thread at a time may use stored isolines, closedness, corners, areas and the bounding
+// box in space.
 //
 // Most operations exist twice, once for each parameter direction. The name ends with the direction
 // that is edited or measured. Names with "Fixed" end with the parameter that is constant.
@@ -134,6 +138,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Removes all points and knots. The degrees, the periodicity, the transforms and the tolerances
   /// stay.
   void clear();
+
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
@@ -267,6 +272,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
   /// Sets the tolerance for parameters and weights. A negative value or NaN counts as 0.
   void setNurbsEpsilon(double epsilon) const { m_nurbsEpsilon = std::max(0.0, epsilon); }
+
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
@@ -466,6 +472,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Returns whether the surface is a planar patch of degree 1 with a right angle at its first
   /// corner.
   bool isSimplePlane() const { return planarity() == Planarity::SIMPLE_PLANE; }
+
   void computePlanarFlags() const;
   void resetPlanarFlags() const;
 
@@ -611,7 +618,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // tolerance. With the largest double as tolerance, all copies are removed.
   void removeKnotU(int knotIndex, int count, double tolerance);
   void removeKnotV(int knotIndex, int count, double tolerance);
-  // Remove all knots without which the surface moves by no more than the tolerance.
+  // Remove each inner knot whose removal moves the surface by no more than the tolerance.
   void minimizeKnots(double tolerance);
   void minimizeKnotsU(double tolerance);
   void minimizeKnotsV(double tolerance);
@@ -704,6 +711,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// plane of directionA, and the rotation starts towards directionB.
   static NURBSSurface createRevolutionSurface(Vec const& origin, Vec directionA, Vec directionB,
                                               NURBSCurve<Vec4<double>> const& profile);
+
   static NURBSSurface createEllipsoid(Vec const& centre, Vec const& toEquator, Vec const& direction,
                                       Vec const& toPole);
   /// Creates a torus. toTube is the vector from the centre to the middle of the tube. `radius` is
@@ -712,7 +720,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                   Vec const& radius, double startAngle);
 
  protected:
-  // The next three functions are defined in features.cpp.
+  // Switch evaluation features on or off, and return those that are on. These functions are defined
+  // in features.cpp.
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
@@ -799,6 +808,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   /// Adds up to `count` copies of the knot t and returns the index of the knot.
   int insertKnotAt(int axis, double t, int count);
+
   double insertKnot(int axis, double t, int count);
   void insertKnots(int axis, Array<int> const& knotIndices, Array<int> const& counts);
   void removeKnot(int axis, int knotIndex, int count, double tolerance);
@@ -841,6 +851,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void applyTransforms(std::span<Vec> values) const;
   /// Applies the transforms to a box in space, and returns a box that contains the result.
   BoundingBox<Vec> transformedBox(BoundingBox<Vec> const& box) const;
+
   void setFixed(int axis, double t, int mode) const;
   /// Computes the control points of an isoline, and those of the derivatives with respect to the
   /// fixed parameter.
@@ -851,6 +862,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// `first` on. The feature EVAL_BEZIER must have been on when the isoline was set.
   void evalIsoline(PreparedParameters const& parameters, std::size_t first,
                    std::span<Vec> points) const;
+
   void findSharedProperties() const;
   int degeneratedSides() const;
   bool isClosedAlong(int axis, double tolerance) const;
@@ -877,6 +889,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// parameters of the search, not of the caller (see SearchBounds).
   void findStart(Uv& uv, Vec const& queryPoint, double tolerance, SearchBounds const& u,
                  SearchBounds const& v, bool isNear, bool comparesCells) const;
+
   void findOnIsoline(int axis, double& t, Vec& point, Vec const& queryPoint, double pointTolerance,
                      double sampleTolerance, bool startGiven) const;
   double findStartOnIsoline(int axis, Vec const& queryPoint, double tolerance) const;

@@ -44,8 +44,8 @@ class PatchSamples {
 
   PatchSamples() = default;
   explicit PatchSamples(std::size_t numPatches);
-  /// Creates an object for as many patches, but without samples: the copy of a surface computes its
-  /// own.
+  /// Creates an object for the same number of patches, but copies no samples. The copy of a surface
+  /// computes its own.
   PatchSamples(PatchSamples const& other) : PatchSamples(other.m_numPatches) {}
   PatchSamples(PatchSamples&& other) noexcept { swap(other); }
   PatchSamples& operator=(PatchSamples other) noexcept {

@@ -1,8 +1,9 @@
 // Computes how densely a surface must be sampled for a tolerance, and what follows from that:
 // parameters of samples, tolerances in the domain, and the bounding box in space.
 //
-// If a patch is divided into n equal steps, the chords deviate from it by no more than its bend
-// divided by n squared.
+// The bend of a patch along u or v is an upper bound for the distance between the patch and a
+// single chord in that direction. If the patch is divided into n equal steps, the bound falls to
+// the bend divided by n squared.
 
 #include <algorithm>
 #include <cmath>
@@ -20,8 +21,8 @@ namespace {
 constexpr double MOST_GRID_POINTS = 1 << 21;
 
 /// Returns the number of steps for which the chords stay within the tolerance, limited to the range
-/// from `least` to `most`. `bend` is explained at the head of this file. Returns `least` if the
-/// number isn't finite, for example if the tolerance is 0.
+/// from `least` to `most`. `bend` is an upper bound for the distance between the surface and a
+/// single chord. Returns `least` if the number isn't finite, for example if the tolerance is 0.
 double countSamples(double bend, double tolerance, int least, double most) {
   double const count = std::trunc(std::sqrt(bend / tolerance) + 0.5);
   return std::isfinite(count) ? std::clamp<double>(count, least, most) : least;
@@ -168,7 +169,8 @@ double NURBSSurface::toleranceForGrid(double tolerance) const {
     double const least = known.strongest[axis] / (mostSamples * mostSamples);
     if (least > tolerance) tolerance = least;
   }
-  // An interval has at most 1 + sqrt(bend / tolerance) samples.
+  // Computes an upper bound for the number of points in the grid. The number of samples of one knot
+  // interval is at most 1 + sqrt(bend / tolerance).
   for (int axis : {0, 1}) {
     mostPoints *= known.intervals[axis].size() + 1 + known.sumOfRoots[axis] / std::sqrt(tolerance);
   }

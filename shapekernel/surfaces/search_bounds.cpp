@@ -18,7 +18,8 @@ SearchBounds::SearchBounds(Axis const& axis, double first, double last)
     : m_axis(axis), m_first(first), m_last(last) {
   double const start = axis.knots.front(), end = axis.knots.back(), period = axis.period;
   bool const isInside = start <= first && last <= end;
-  // Bounds that are at least a period apart cover the whole domain.
+  // On a periodic surface, bounds that extend beyond the domain are moved by whole periods. If the
+  // bounds are at least a period apart, the whole domain is searched instead.
   bool const isMoved = period > 0 && !isInside && last - first < period;
   bool const coversPeriod = std::abs(period - axis.range()) <= 1e-12 * period;
   if (isMoved) {
@@ -71,7 +72,7 @@ double SearchBounds::toCaller(double t) const {
     if (t < m_first) t += period * std::ceil((m_first - t) / period);
     if (t > m_last) t -= period * std::ceil((t - m_last) / period);
   }
-  // Rounding errors may have moved the parameter just outside the bounds.
+  // Corrects a parameter that rounding errors have moved just outside the bounds.
   double const rounding = 1e-12 * period;
   if (std::abs(t - m_first) <= rounding) t = std::max(t, m_first);
   if (std::abs(t - m_last) <= rounding) t = std::min(t, m_last);

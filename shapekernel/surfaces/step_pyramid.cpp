@@ -50,9 +50,11 @@ StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Lengths const> 
   }
 }
 
-// Returns a lower bound for the steps in a block. It is computed for a block exactly as for a
-// patch, with the operands in the same order. So rounding errors can't make the step of a patch
-// smaller than the bound of its block.
+// Returns a lower bound for the length in the domain that corresponds to `distance` on any patch of
+// a block. For a block of one patch this is the result itself.
+//
+// All blocks use the same formula, with the operands in the same order. Otherwise rounding errors
+// could make the result for a patch smaller than the bound of its block.
 double StepPyramid::bound(Level const& level, int i, int j, double distance, double least) const {
   Lengths const& lengths = m_lengths[indexOf(level, i, j)];
   IntervalLengths const intervals[2] = {m_intervalLengths[level.intervalLengths[0] + i],

@@ -8,11 +8,11 @@
 
 namespace pxg::geometry {
 
-/// Converts distances on a surface to distances in its domain.
+/// Converts distances on a surface to distances in its domain, which are called steps.
 ///
 /// The data is a pyramid. Level 0 has one entry for each patch, and each block of a higher level
-/// combines two by two blocks of the level below. The longest interval and the largest length of a
-/// block give a lower bound for its steps. So the search for the shortest step can skip nearly all
+/// combines two by two blocks of the level below. A block stores enough to compute a lower bound
+/// for the steps of all its patches. So the search for the shortest step can skip nearly all
 /// patches.
 class StepPyramid {
  public:
@@ -39,6 +39,7 @@ class StepPyramid {
   /// whose intervals lie between `first` and `last`.
   double shortestStep(math::Vec2<int> const& first, math::Vec2<int> const& last, double distance,
                       double least) const;
+
   std::size_t sizeInMemory() const;
 
  private:

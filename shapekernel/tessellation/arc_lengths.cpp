@@ -21,8 +21,8 @@ bool BodyTessellator::arcLengthParametrization(ThreadPool* pool) {
   PreparedEvaluation const prepared(
       *m_body, ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION);
 
-  // Requests each surface row once, for the first of its surfaces that has no samples: the samples
-  // of all its other surfaces are made with it.
+  // Requests the surface rows that contain a surface without samples. Each row is requested only
+  // once, because sampling it makes the samples of all its surfaces.
   std::vector<RowRequest> rows;
   std::vector<bool> isCovered(2 * numFaces);
   for (std::size_t i = 0; i < numFaces; ++i) {

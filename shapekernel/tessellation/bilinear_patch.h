@@ -62,8 +62,9 @@ bool forEachStraightLine(Face::Surface const& surface, bool alongV, Visit const&
   return true;
 }
 
-/// True when a surface is one curve moved along a straight line, as walls and cylinders are. All
-/// its lines of constant u then have the same shape, and so do those of constant v.
+/// True when a surface is one curve moved along a straight line, as walls and cylinders are. It is
+/// then enough to measure one line of constant u and one of constant v, because all others have the
+/// same shape.
 inline bool isExtruded(Face::Surface const& surface) {
   constexpr double ROUNDING = 8 * std::numeric_limits<double>::epsilon();
   for (bool const alongV : {true, false}) {

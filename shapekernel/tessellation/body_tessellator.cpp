@@ -78,7 +78,8 @@ void BodyTessellator::prepareFaceMeshes() const {
 }
 
 bool BodyTessellator::hasFreshFaceMeshes() const {
-  // Looks at the meshes themselves, too: another tessellator that uses them may have filled them.
+  // Checks that the meshes are still empty. m_areMeshesPrepared alone doesn't tell, because another
+  // tessellator that uses the same meshes may have filled them.
   auto const isFresh = [](auto const* array) { return array && array->numSlots() == 0; };
   return std::exchange(m_areMeshesPrepared, false) &&
          std::ranges::all_of(m_faceMeshes, [&](std::shared_ptr<RawMesh> const& mesh) {

@@ -94,7 +94,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, int numThreads, bool nurbsUVs,
                   ProgressReporter* reporter);
-  /// Makes a tessellator for the same mesh objects: they aren't copied.
+  /// Copies a tessellator, but not its meshes: both tessellators then fill the same mesh objects.
   BodyTessellator(BodyTessellator const& other);
   BodyTessellator& operator=(BodyTessellator const&) = delete;
   ~BodyTessellator();
@@ -103,7 +103,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// when the run was cancelled early, when the body has no faces, or when there are more or fewer
   /// meshes than faces.
   ///
-  /// `pool` may be null. It never runs jobs: a run on the calling thread without a reporter only
+  /// `pool` may be null. It isn't used to run jobs. Without a reporter, a run on the calling thread
   /// asks it whether the user has cancelled.
   ///
   /// Some triangle ids of the mesh can be free. RawMesh::compact removes these gaps, but it changes
@@ -128,7 +128,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // surface_sampling.cpp, row_sampling.cpp
   //
-  // The bits of `mode` choose which samples of the surfaces are made.
+  // Bits for the argument `mode` of getAdaptiveParamsOfSurfaces and getAdaptiveParamsOfSurface.
+  // They choose which samples of the surfaces are made.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // the sample lines
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // arc-length samples, if missing
   /// Samples every surface of the body. Returns false after a cancel.
@@ -191,6 +192,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Gives one common point in space to all samples that stand for the same position: those on both
   /// sides of a shared edge, and those of all segments that end in the same corner.
   void akkumulateSharedPoints() const;
+  /// Makes the matching samples of two linked segments share one point in space. Does nothing if
+  /// the segments have different numbers of samples. On a seam, most samples keep separate points.
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
@@ -240,8 +243,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   std::list<std::shared_ptr<Array<int>>> createSurfaceBuckets(
       Array<std::shared_ptr<Array<int>>>& bucketOf, BitField& mark, BitField& doneSame,
       BitField& doneOther, bool alongV) const;
-  /// True when some point of the surface is farther than maxDist from the grid between its sample
-  /// lines.
+  /// True when some point of the surface is farther than maxDist from the triangles between its
+  /// sample lines.
   bool checkForRefineSurface(Surface const* surface, double maxDist) const;
 
   // surface_rows.cpp
@@ -258,8 +261,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Selects samples so that the lines of a surface row are no longer between them than the largest
   /// length for arc-length samples.
   void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row) const;
-  // Moves selected samples back by some fine samples, so that the last chord isn't much shorter
-  // than the others.
+  // Makes the last chord between selected fine samples longer if it is much shorter than the one
+  // before. For this, the selected samples are moved back. `indices` lists them.
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     Array<SurfaceTessData> const& fines) const;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
@@ -275,6 +278,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// samples between them. Tests only every step-th of these.
   bool testArc(TessellatorConfig const& config, int first, int last, SurfaceTessData const& fine,
                double maxSqrDist, int step) const;
+  /// True when the chord between the fine samples `first` and `last` is close enough to the fine
+  /// samples from `from` to `last`. Tests only every step-th of these.
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
@@ -375,6 +380,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Returns the surface row through a surface, from one end to the other. With alongV, the
   /// surfaces share lines of constant v, otherwise lines of constant u.
   SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
+  /// Computes the fine parameters of one surface of a row, without regard to the other surfaces.
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
   // line_selection.cpp
@@ -410,8 +416,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Projects the parameters of one surface onto all others of the row, and moves their first and
   /// last parameters exactly onto the ends of the domain.
   void continueParameters(Row& row, SurfaceArrayTessData const& source) const;
-  /// Makes the given parameters the selected ones of `source`, and selects the matching parameters
-  /// on all other surfaces of the row.
+  /// Selects the given parameters as samples of the surface `source`, and the parameters that match
+  /// them as samples of all other surfaces of the row.
   void continueSelection(Row& row, SurfaceArrayTessData& source,
                          Array<double> const& selected) const;
 
@@ -494,14 +500,21 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Removes or changes triangles beside shared edges until no mesh edge has more than two
   /// triangles.
   void repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const;
+  /// Removes triangles that lie back to back with a neighbour. `crowded` lists the mesh edges that
+  /// have more than two triangles. Returns false if there was nothing to remove.
   bool removeFolds(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
+  /// Flips some of the edges in `crowded`, so that they connect other points. Returns false if none
+  /// could be flipped.
   bool flipEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
   // seam_reduction.cpp
-  /// Builds the global mesh, removes the points of shared edges that it doesn't need, and removes
-  /// the same points from the face meshes. Returns false after a cancel.
+  /// Builds the global mesh. Then removes the points of shared edges that the shape doesn't need,
+  /// from the global mesh and from the face meshes. Returns false after a cancel.
   bool reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const;
+  /// Pins the points of the global mesh at which shared edges end, so that reduceSeams keeps them.
   void pinSharedEdgeEnds(GlobalPointInfo const& pointInfos) const;
+  /// Removes points from the global mesh: the points of shared edges that the shape doesn't need.
+  /// `removals` receives a list of them. Returns false after a cancel.
   bool reduceSeams(Array<RemovalData>& removals, unsigned int numBoundaryPoints) const;
   void reduceFaceMeshes(Array<RemovalData> const& removals, GlobalPointInfo const& pointInfos,
                         StageRunner& stage) const;

@@ -46,7 +46,7 @@ void BodyTessellator::createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh,
       unsigned int const point = id == NO_ID ? NO_ID : meshPoints[id];
       bool isOnMesh = true;
       if (!isFirst && last != NO_ID && point != NO_ID) {
-        // A trim loop may run in the opposite direction to the edges of the mesh.
+        // Looks for the mesh edge in both directions, because the trim loop may run against it.
         unsigned int e = mesh->findEdge(last, point);
         if (e == NO_ID) e = mesh->findEdge(point, last);
         isOnMesh = e != NO_ID;

@@ -40,16 +40,16 @@ class Chord {
     Vec3<double> const across = offset - m_direction * offset.dot(m_alongPerOffset);
     return !(across.squaredLength() > m_maxSqrDist);
   }
-  /// True when the normal at a fine sample is within the angle limit of the first normal of the
-  /// chord.
+  /// True when the angle between the normal at a fine sample and the first valid normal of the
+  /// chord is within the angle limit.
   bool isWithinAngle(int k) const {
     return m_line.normals.empty() || !m_line.validNormals[k] ||
            !(m_normal.dot(m_line.normals[k]) < m_minCos);
   }
 
  private:
-  /// Returns the squared rounding error of float coordinates at a position. Meshes store floats, so
-  /// no point can be closer than that.
+  /// Returns the squared rounding error of float coordinates at a position. Smaller distance limits
+  /// can't be kept, because meshes store floats.
   static double sqrRounding(Vec3<double> const& point) {
     constexpr double BIT = std::numeric_limits<float>::epsilon();
     return BIT * BIT * point.squaredLength();
@@ -57,7 +57,9 @@ class Chord {
 
   Line const& m_line;
   Vec3<double> m_start, m_direction, m_normal;
-  Vec3<double> m_alongPerOffset;  // dot product with an offset: its fraction of the chord
+  // The dot product of this vector with an offset tells how far along the chord the offset reaches:
+  // 0 at the start, 1 at the end.
+  Vec3<double> m_alongPerOffset;
   double m_maxSqrDist, m_minCos;
 };
 
@@ -141,7 +143,7 @@ int BodyTessellator::adaptIsolineArc(TessellatorConfig const& config, int start,
       return testArc(config, start, last, line, maxSqrDist, stride);
     });
   };
-  // Tries the end first: callers mostly pass a guess that is right.
+  // Tries `end` first, because most chords can reach it.
   if (end > start && passes(end)) return end;
   int low = start + 1, high = end;
   for (int middle = (low + high) / 2; middle > low; middle = (low + high) / 2) {

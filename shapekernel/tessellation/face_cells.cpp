@@ -14,14 +14,15 @@ namespace {
 
 using Uv = Vec2<double>;
 
-/// True when two clip points are corners of the cell on the same side of it. The corners have the
-/// indices 0 to 3, in order around the cell.
+/// True when two points of a cell are neighbouring corners, with a side of the cell between them.
+/// The corners have the indices 0 to 3, in order around the cell.
 bool isSide(unsigned int a, unsigned int b) {
   return a < 4 && b < 4 && ((a + 1) % 4 == b || (b + 1) % 4 == a);
 }
 
-/// Calls visit(region) for each region of a triangulation: the triangles that are connected without
-/// crossing a segment.
+/// Calls visit(region) for each region of a triangulation: triangles that are connected with each
+/// other and separated from all others by segments. A segment is an edge that was given to the
+/// triangulation.
 template <typename Visit>
 void forEachRegion(DelaunayMesh& mesh, std::vector<DelaunayMesh::Triangle>& region, Visit visit) {
   for (auto i = mesh.triangleStart(); !i.stop(); ++i) {
@@ -171,7 +172,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
     window.min[axis] = std::max(window.min[axis], data.domainBox.min[axis]);
     window.max[axis] = std::min(window.max[axis], data.domainBox.max[axis]);
   }
-  // The triangulation has added points where segments cross. Gives them domain points as well.
+  // Creates domain points for the points that the triangulation has added where segments cross.
   DelaunayMesh& mesh = data.delaunay;
   for (auto vertex = mesh.vertexStart(); !vertex.stop(); ++vertex) {
     unsigned int const i = mesh.getVertexIdx(*vertex);
@@ -191,7 +192,8 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
       Uv const uv = data.domainPoints[corners[k]];
       Uv const clamped(std::clamp(uv.x, window.min.x, std::max(window.min.x, window.max.x)),
                        std::clamp(uv.y, window.min.y, std::max(window.min.y, window.max.y)));
-      // Trim segments may run slightly outside the domain. Their samples aren't moved.
+      // Moves a corner that lies outside the domain onto its border. Only samples of trim segments
+      // stay where they are, because trim segments may run slightly outside the domain.
       bool const isSample = data.domainPointSources[corners[k]].sample;
       if (clamped != uv && !isSample) corners[k] = data.domainPointAt(clamped);
       box.extend(clamped);
@@ -221,8 +223,9 @@ void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
     clipPolygonsAgainstQuad(data);
     data.delaunay.delaunay(scale.x, scale.y);
     finer.clear();
-    // The sides of the cell can't be changed. If the distance hardly decreases, they are the
-    // reason, and more points inside the cell don't help.
+    // Stops when the largest distance from the surface has hardly decreased. The distance then
+    // comes from the sides of the cell. These can't be changed here, and more points inside the
+    // cell don't help.
     if (!addTriangles(data, finer) || data.largestMiss > 0.95 * former) return;
     triangles.swap(finer);
   }

@@ -50,8 +50,8 @@ std::optional<std::array<Uv, 2>> clipLine(Uv a, Uv b, BoundingBox<Uv> const& box
            (p.x < box.min.x ? LEFT : 0u) | (p.x > box.max.x ? RIGHT : 0u);
   };
   unsigned int codeA = codeOf(a), codeB = codeOf(b);
-  // Each of the two ends moves at most once to each of the 4 sides of the box. So more than 8 moves
-  // mean that a coordinate is NaN, and the loop has to be stopped.
+  // Gives up after 8 moves, because the loop would never end if a coordinate is NaN. With valid
+  // coordinates, each of the two ends moves at most once to each of the 4 sides of the box.
   for (int moves = 0; codeA | codeB; ++moves) {
     if ((codeA & codeB) || moves == 8) return std::nullopt;
     bool const movesA = codeA != 0;
@@ -155,8 +155,8 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   std::uint32_t polygon = 0;
   for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
     if (edge.polygon != polygon) {
-      // The edges are sorted by loop, and this edge is the first of another loop. So all edges of
-      // the previous loop have been counted, and isInOther is final for that loop.
+      // Returns false if the point is inside a loop other than the first. The edges are sorted by
+      // loop, so all edges of the loop before have been counted here.
       if (isInOther) return false;
       polygon = edge.polygon;
     }
@@ -239,8 +239,8 @@ void BodyTessellator::FaceTessData::makeBands() {
       sumOfHeights += std::abs(polygon[i].y - polygon[i - 1].y);
     }
   }
-  // Chooses the number of bands so that each edge is in about four of them. Loops that lie on a
-  // horizontal line have no height and get a single band.
+  // Divides the height of the loops into bands (intervals of v), so that each edge is in about four
+  // of them. Loops that lie on a horizontal line have no height and get a single band.
   double const height = box.max.y - box.min.y;
   double const numBands =
       height > 0 ? std::clamp(4 * numEdges * height / sumOfHeights, 1.0, numEdges + 1) : 1;
@@ -341,7 +341,8 @@ void BodyTessellator::createAccelerationTestQuads(FaceTessData& data) const {
     std::uint8_t* const states = data.cellStates.data() + row * data.numColumns();
     for (std::size_t column = 0; column < data.numColumns(); ++column) {
       if (!data.edgesOf({column, row}).empty()) continue;
-      // No polygon runs between this cell and the one before, so both are inside or both outside.
+      // Copies the state of the cell before this one, if no loop or UV cut runs through that cell.
+      // Without a loop between them, the two cells are both inside the face or both outside.
       if (column > 0 && states[column - 1] != FaceTessData::CROSSED) {
         states[column] = states[column - 1];
         continue;

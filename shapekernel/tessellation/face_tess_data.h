@@ -65,10 +65,11 @@ class BodyTessellator::FaceTessData {
   bool isInside(Uv const& uv) const;
   /// The edges of loops and UV cuts that meet a cell, in the order in which they follow each other.
   auto edgesOf(Cell const& c) const { return m_cellEdges.at(c.row * numColumns() + c.column); }
-  /// Makes a cell the current one, and resets the clip points to its four corners.
+  /// Makes a cell the current one. The clip points, from which the cell will be triangulated, are
+  /// then its four corners.
   void setCell(Cell const& cell);
-  /// Returns the index of a domain point in the list of clip points, and appends it if it is
-  /// missing.
+  /// Returns the index of a domain point among the clip points, from which the current cell will be
+  /// triangulated. Adds the domain point to them if it is missing.
   unsigned int clipPointOf(unsigned int domainPoint);
 
   Body::Face const* face = nullptr;
@@ -78,9 +79,10 @@ class BodyTessellator::FaceTessData {
   std::span<double const> linesU, linesV;
   double domainEpsilon = 0;
   unsigned int faceIndex = 0;
-  bool isPlainGrid = false;   // the face needs nothing but quads
-  BoundingBox<Uv> domainBox;  // covered by the sample lines before they were widened
-  RawMesh* mesh = nullptr;    // receives the result; empty until then
+  bool isPlainGrid = false;  // the face needs nothing but quads
+  // The part of the domain that the sample lines cover, before they are moved outward.
+  BoundingBox<Uv> domainBox;
+  RawMesh* mesh = nullptr;  // receives the result; empty until then
 
   // The domain points, and for each of them where it comes from.
   Array<Uv> domainPoints;
@@ -137,14 +139,18 @@ class BodyTessellator::FaceTessData {
   unsigned int addDomainPoint(Uv const& uv);
   /// Lists the edges of loops and UV cuts for each cell that they meet.
   void distributeEdges();
+  /// Divides the height of the loops into bands (intervals of v), and lists the edges of the loops
+  /// in each band.
   void makeBands();
+  /// Returns the index of the band that contains v. Values outside all bands belong to the nearest
+  /// one.
   std::size_t bandOf(double v) const;
 
   struct PolygonEdge {
     unsigned int start, end;
     std::uint32_t polygon;
   };
-  /// Lists of polygon edges, one list for each cell or band.
+  /// Lists of polygon edges: one list for each cell, or one for each band (an interval of v).
   struct EdgeLists {
     std::vector<std::uint32_t> first;
     std::vector<PolygonEdge> edges;
@@ -157,8 +163,8 @@ class BodyTessellator::FaceTessData {
     std::size_t list;
     PolygonEdge edge;
   };
-  /// Copies the edges of m_entries into the lists that they belong to. The edges of a list keep
-  /// their order.
+  /// Fills `lists` with the edges in m_entries. Each entry names the list that its edge belongs to.
+  /// The edges of a list keep their order.
   void fillLists(EdgeLists& lists, std::size_t numLists) const;
 
   // For each sample line, the index of the first one that coincides with it.
@@ -173,8 +179,8 @@ class BodyTessellator::FaceTessData {
   /// can be crossed by a horizontal ray from it.
   EdgeLists m_bands;
   double m_bandStart = 0, m_bandsPerUnit = 0;
-  // The index of each domain point in clipPointIndices. An entry is valid only if clipPointIndices
-  // names the same domain point there.
+  // For each domain point, its index in clipPointIndices. Indices of earlier cells remain here, so
+  // an index is valid only if clipPointIndices holds the domain point there.
   std::vector<unsigned int> m_clipPointOf;
 };
 

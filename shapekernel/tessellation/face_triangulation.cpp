@@ -100,8 +100,8 @@ void BodyTessellator::triangulateFace(FaceTessData& data) const {
   Uv const planeScale = isFlat && !isPlain ? scaleOfPlane(*data.surface) : Uv(1, 1);
   double const maxDist =
       (data.faceIndex < m_faceConfigs.size() ? m_faceConfigs[data.faceIndex] : m_config).maxDist();
-  // The sides of cells may be slightly farther from the surface than maxDist, and can't be changed
-  // here. So the limit is 5 percent higher.
+  // Allows 5 percent more than maxDist. The sides of cells may be slightly farther from the surface
+  // than maxDist, and can't be changed here.
   data.maxDist = data.surface->isPlanar() ? TessellatorConfig::UNLIMITED : 1.05 * maxDist;
 
   for (std::size_t row = 0; row < data.numRows(); ++row) {

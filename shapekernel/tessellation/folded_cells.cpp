@@ -125,8 +125,8 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   for (std::size_t k = 0; k + 2 < corners.size(); k += 3) {
     ofCell.push_back({corners[k], corners[k + 1], corners[k + 2]});
   }
-  // Thin triangles may have vanished because of the raster. Then some edges occur only once, and
-  // the cell would have a hole.
+  // Collects the edges that occur only once, on the triangles and the outlines together. If there
+  // are any, the cell would have a hole: thin triangles have vanished because of the raster.
   UnpairedEdges edges;
   for (GluTriangulator::PolyLine const& line : lines) {
     for (std::size_t k = 1; k < line.size(); ++k) {

@@ -121,8 +121,9 @@ BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
   forEachPoint([&](unsigned int, unsigned int, unsigned int g) { ++m_first[g + 2]; });
   std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());
   m_facePoints = UnsetArray<FacePoint>(m_first.back());
-  // m_first[g + 1] serves as the write position of point g. At the end it has reached the start of
-  // the next point, which is its final value.
+  // Uses m_first[g + 1] as the index at which the next face point of global point g is written.
+  // When all face points of g are written, m_first[g + 1] is the index of the first face point of g
+  // + 1, as facePoints needs it.
   forEachPoint([&](unsigned int f, unsigned int p, unsigned int g) {
     m_facePoints[m_first[g + 1]++] = {f, p};
   });
@@ -156,8 +157,8 @@ class BodyTessellator::GlobalMeshAssembly {
   std::size_t numFaces() const { return m_faceMeshes.size(); }
 
   /// Adds the points of all faces. Most boundary points lie exactly at a shared point and get its
-  /// id. Of the others, the boundary points come before the inner points: when points are merged,
-  /// the first one decides the position.
+  /// id. In each face, the other boundary points come before the inner points, because the first of
+  /// several merged points decides the position.
   void addPoints() {
     std::span<Vec3<float> const> const sharedPoints = m_links.sharedPoints.points();
     std::vector<std::vector<unsigned int>> matches =

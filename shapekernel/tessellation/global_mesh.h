@@ -51,7 +51,7 @@ class SharedPoints {
   static constexpr unsigned int POINTS_IN_A_RUN = 32;
 
   BodySegments<Body const> m_segments;
-  // Index in m_samples of each segment's first sample, then the total.
+  // Index in m_samples of each segment's first sample, followed by the number of all samples.
   std::vector<std::size_t> m_firstSamples;
   UnsetArray<unsigned int> m_samples;  // index of the shared point of each sample
   std::vector<Vec3<float>> m_points;
@@ -80,7 +80,8 @@ class IdsByFace {
   }
 
  private:
-  std::vector<std::size_t> m_first;  // index of each face's first id, then the total
+  // Index in m_ids of each face's first id, followed by the number of all ids.
+  std::vector<std::size_t> m_first;
   std::vector<unsigned int> m_ids;
 };
 
@@ -95,11 +96,12 @@ struct BodyTessellator::GlobalPointInfo {
         .subspan(m_first[globalPoint], m_first[globalPoint + 1] - m_first[globalPoint]);
   }
 
-  /// globalPoints holds the global point of each point of each face, or NO_ID.
+  /// `globalPoints` holds, for each point of the face meshes, its id in the global mesh, or NO_ID.
   GlobalPointInfo(IdsByFace const& globalPoints, unsigned int numGlobalPoints, StageRunner& stage);
 
  private:
-  // Index of each global point's first face point, then the total.
+  // Index in m_facePoints of each global point's first face point, followed by the number of all
+  // face points.
   std::vector<unsigned int> m_first;
   UnsetArray<FacePoint> m_facePoints;
 };
@@ -108,7 +110,7 @@ struct BodyTessellator::GlobalPointInfo {
 struct BodyTessellator::GlobalMeshLinks {
   SharedPoints sharedPoints;
   IdsByFace points, triangles;  // ids in the global mesh of the points and triangles of each face
-  int numBoundaryPoints = 0;    // the sum over all face meshes
+  int numBoundaryPoints = 0;    // number of boundary points in all face meshes together
 };
 
 }  // namespace pxg::geometry

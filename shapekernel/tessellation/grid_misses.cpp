@@ -27,8 +27,8 @@ class SplitCell {
         takesRising.value_or(takesRisingDiagonal((d - a).squaredLength(), (c - b).squaredLength()));
     m_triangles = isRising ? Triangles{{{a, b, d}, {a, d, c}}} : Triangles{{{b, c, a}, {b, d, c}}};
     m_isRidge = (m_twist > 0) == isRising;
-    // If a side of the cell has collapsed, a triangle has no area, and rounding errors would decide
-    // which plane it lies in.
+    // Treats the cell as folded if a triangle has no area, as happens where a side of the cell has
+    // collapsed. Otherwise rounding errors would decide in which plane the triangle lies.
     double const size = std::max((d - a).length(), (c - b).length());
     double const leastArea = FLOAT_EPSILON * (a.length() + size) * size;
     for (int const k : {0, 1}) {
@@ -215,8 +215,9 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   };
   for (int const j : {0, endV}) bendU = std::max(bendU, points.alongU(j).bend(heightOf));
   for (int const i : {0, endU}) bendV = std::max(bendV, points.alongV(i).bend(heightOf));
-  // The bends of the sides don't explain the rest of the distance: it comes from the inside of the
-  // cell. It counts as twist, because it shrinks whether lines are added along u or along v.
+  // Counts as twist the distance that remains when the bends of the sides are subtracted. This rest
+  // comes from the inside of the cell. Like twist, it shrinks whether lines are added along u or
+  // along v.
   double const twist = std::max(cell.twist(), distance - bendU - bendV);
   return DistantCell{static_cast<unsigned int>(index.x), static_cast<unsigned int>(index.y),
                      static_cast<float>(bendU / limit), static_cast<float>(bendV / limit),

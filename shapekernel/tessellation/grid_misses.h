@@ -32,7 +32,7 @@ struct DistantCell {
 /// Each cell is compared with many points of the surface. Cells with all sides shorter than
 /// `tolerance` are skipped. isRising chooses the diagonal that splits each cell: true for the one
 /// from the lower left to the upper right corner, false for the other one. Without a value, each
-/// cell takes the better one.
+/// cell is split along its shorter diagonal.
 void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::size_t endRow,
                       double tolerance, double limit, std::optional<bool> isRising,
                       std::function<bool(DistantCell const&)> const& visit);

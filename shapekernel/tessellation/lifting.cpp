@@ -13,8 +13,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The distance in the domain from the upper end of a closed direction within which points count as
-/// lying on the seam.
+/// A point on a closed surface counts as lying on the seam if its u or v is within this distance of
+/// the upper end of the domain.
 constexpr double SEAM_WIDTH = 0.005;
 
 }  // namespace
@@ -33,9 +33,9 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     return m_nurbsUVs && ((isClosedU && std::abs(rangeU.y - uv.x) <= SEAM_WIDTH) ||
                           (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH));
   };
-  // A trimmed face on a closed surface can meet itself at any parameter, not only at the ends of
-  // the domain. The same position in space then has two domain points that are nearly a whole
-  // period apart. They keep separate texture coordinates, too.
+  // True when two domain points are nearly a whole period apart. If they have the same position in
+  // space, the face meets itself there, and the points keep separate texture coordinates. A trimmed
+  // face on a closed surface can meet itself at any parameter, not only at the ends of the domain.
   auto const areAPeriodApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
     constexpr double NEARLY_A_PERIOD = 0.99;
     return m_nurbsUVs &&

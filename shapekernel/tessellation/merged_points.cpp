@@ -139,7 +139,8 @@ MergedPoints mergeClosePoints(std::span<Point const> points, float distance, Sta
       next = static_cast<unsigned char const*>(std::memchr(next, int(range), end - next));
       if (!next) return;
       auto const i = static_cast<unsigned int>(next - ranges.data());
-      // Successive points are often equal, and then merge with the same point.
+      // Skips the search for a point that equals the one before, because both merge with the same
+      // point. Successive points are often equal.
       if (last != NO_ID && points[i] == points[last] && math::isFinite(points[i])) {
         replacement[i] = replacement[last];
         continue;

@@ -9,8 +9,8 @@ namespace pxg::geometry {
 
 class StageRunner;
 
-/// The result of merging close points: some points are kept, each other one is replaced by one of
-/// these.
+/// The result of merging close points: which points are kept, and which kept point replaces each of
+/// the others.
 struct MergedPoints {
   UnsetArray<unsigned int> kept;  // indices of the kept points, ascending
   // For each point, the index in `kept` of the point that replaces it.

@@ -106,8 +106,8 @@ void forEachPair(std::vector<Chord const*>& chords, Visit const& visit) {
   }
 }
 
-/// True when a segment may be farther than the tolerance from one of its chords. A straight segment
-/// isn't, if its samples lie on it.
+/// True when a segment may be farther than the tolerance from one of its chords. Only a straight
+/// segment whose samples lie on it is surely close to all its chords.
 bool mayBend(Segment const& segment, double tolerance) {
   return !isLine(segment) || std::ranges::any_of(segment.sampleSlot(0), [&](Sample const& sample) {
     return !isWithin(pointOnLine(segment, sample.t()), sample.point2D(), tolerance);
@@ -208,9 +208,9 @@ void BodyTessellator::halveChords(SampledEdge const& edge,
 
 void BodyTessellator::refineNarrowRegions(std::vector<SampledEdge> edges,
                                           StageRunner& stage) const {
-  /// A chord of a shared edge, given by two indices: that of the edge in `edges`, and that of the
-  /// chord on the segment edges[edge].segment. The corresponding chord of the partner is given by
-  /// the same two indices, so that both are halved together.
+  /// A chord of a shared edge. It also stands for the corresponding chord of the partner, so that
+  /// both are halved together. `edge` is an index in `edges`, and `chord` the index of the chord on
+  /// edges[edge].segment.
   struct EdgeChord {
     std::size_t edge, chord;
     auto operator<=>(EdgeChord const&) const = default;

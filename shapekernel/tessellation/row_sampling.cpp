@@ -222,7 +222,8 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
     return row;
   }
 
-  // If all surfaces are simple planes, sampleFinely has already selected the samples.
+  // For simple planes, sampleFinely selects the samples itself. Only rows with other surfaces need
+  // a selection afterwards.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
   SurfaceArrayTessData& source = sampleFinely(row, config);
   if (isAdaptive) {

@@ -31,7 +31,8 @@ bool isBetween(double line, double from, double to) {
 }
 
 /// Finds by bisection the parameter between `low` and `high` at which a segment crosses a sample
-/// line. `rises` tells whether its coordinate increases there.
+/// line. `axis` is 0 for a line of constant u, 1 for one of constant v. `rises` tells whether this
+/// coordinate of the segment increases there.
 double findCrossing(Face::TrimLoopSegment const& segment, double low, double high, int axis,
                     double line, bool rises) {
   for (;;) {
@@ -81,7 +82,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
   Surface const& surface = *segment->surface();
   if (samples.size() < 2 || isoValues.size() < 2) return;
   // Moves ends that lie slightly beyond the outermost line onto this line. Otherwise the segment
-  // would get a crossing beside its corner, at a point that belongs to the segment it meets there.
+  // would get another sample right beside its end, where it crosses the line.
   for (Sample* const end : {&samples.front(), &samples.back()}) {
     Vec2<double> uv = end->point2D();
     double const inside = std::clamp(uv[d], isoValues.front(), isoValues.back());

@@ -76,7 +76,8 @@ class ChordTest {
            std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; });
   }
 
-  /// Measures the image of a straight segment. On a bilinear patch it is a parabola.
+  /// Measures the image of a straight segment. On a bilinear patch the image is a parabola, so its
+  /// height over the chord follows directly from the mixed derivative of the patch.
   Arc straightArc(Sample const& a, Sample const& b) const {
     Vec2<double> const direction = b.point2D() - a.point2D();
     double const chord = (b.point() - a.point()).length();
@@ -115,7 +116,8 @@ class ChordTest {
     if (!(chord > 0)) return std::nullopt;
     double const fraction = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
     double const height = fraction * middle.cross(end).length() / chord;
-    // An upper bound of the distance between the patch and its tangent plane.
+    // Computes an upper bound for the distance between the patch and its tangent plane. The height
+    // and the length were measured in that plane, so they are enlarged accordingly.
     double const twist = m_patch->mixed.length() *
                          std::max(std::abs(toMiddle.x), std::abs(toEnd.x)) *
                          std::max(std::abs(toMiddle.y), std::abs(toEnd.y));

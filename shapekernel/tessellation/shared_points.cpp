@@ -62,7 +62,8 @@ struct Joint {
 
 /// True when the second segment begins at the point of the domain where the first one ends.
 bool follows(Segment const& a, Segment const& b) {
-  // A segment has no sample at its end if the surface has no finite point there.
+  // Returns false if a segment has no sample at the end that is compared. Such a sample is missing
+  // where the surface has no finite point.
   if (a.sampleSlot(0).back().t() != a.domainRange().y) return false;
   if (b.sampleSlot(0).front().t() != b.domainRange().x) return false;
   Vec2<double> startA, endA, startB, endB;
@@ -282,8 +283,9 @@ void BodyTessellator::akkumulateSharedPoints(SegmentPairs const& pairs, StageRun
     forEachLoop(f, [&](JoinedLoop const& loop) { loop.joinNearEnds(m_config.maxDist()); });
   });
 
-  // Joins the ends that meet in a corner, in a fixed order. Different corners have no ends in
-  // common, so they can be handled in parallel.
+  // Groups the ends and the joints by the corner that they belong to. Different corners have no
+  // ends in common, so they can be handled in parallel. The joints of a corner keep their order, so
+  // that the result doesn't depend on the threads.
   DisjointSets corners(2 * pairs.size());
   for (unsigned int end = 0; end < 2 * pairs.size(); ++end) corners.join(end, ends.find(end));
   for (Joint const& joint : joints) {

@@ -96,8 +96,7 @@ struct FineDensity {
   double most;        // largest number of steps in total
   double perLength;   // number of steps for each unit of length
   double angleLimit;  // in radians; used only for intervals whose angle is above 0
-  // The length limit for chords: because of this limit alone, no chord has to be shorter. It is
-  // used only if FineBreaks::chords isn't empty.
+  // The largest length that a chord may have. It is used only if FineBreaks::chords isn't empty.
   double lengthLimit = std::numeric_limits<double>::infinity();
 };
 

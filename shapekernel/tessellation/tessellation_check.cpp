@@ -196,12 +196,12 @@ void CheckFaceTessellation::checkFaceBoundary(double sampleDistance) {
   Face::Surface const& surface = *m_face.surface();
   forEachSegment(m_face, [&](Face::TrimLoopSegment const& segment) {
     if (segment.isEmpty()) return;
-    // A seam inside the face is no boundary of the mesh.
+    // Skips a seam inside the face, because it is no boundary of the mesh.
     if (segment.neighbor() && segment.neighbor()->face() == &m_face) return;
     SurfaceCurveArcLengthParamGetter const lengths(&surface, &segment);
     double const length =
         lengths.arcLength() >= 0 ? lengths.arcLength() : surface.arcLength(segment, m_tolerance);
-    // A side that has collapsed to a point isn't a boundary of the mesh either.
+    // Skips a side that has collapsed to a point, because it is no boundary of the mesh.
     if (length <= m_tolerance) return;
     int const steps = numSteps(length, sampleDistance, MOST_SAMPLES);
     for (int k = 0; k <= steps; ++k) {

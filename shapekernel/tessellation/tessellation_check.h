@@ -17,8 +17,8 @@
 
 namespace pxg::geometry {
 
-/// Measures the mesh of one face. The mesh, the face and the configuration must outlive this
-/// object.
+/// Measures the distance between a face and its mesh. The mesh, the face and the configuration must
+/// outlive this object.
 class SHAPEKERNEL_EXPORT CheckFaceTessellation {
  public:
   /// Bits of checkFlags: what is measured.
@@ -31,17 +31,19 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
     double distance = -1;
     Vec3<double> facePoint;
     Vec3<double> meshPoint;
-    /// Tells between what the distance was measured. From the face to the mesh: 9 for points inside
-    /// the face, 10 for points on its boundary. From the mesh to the face: 4 or 5 (see
-    /// MARK_SURFACE) for the distance to the surface, 6 for that to the trim loops.
+    /// The kind of distance that was measured:
+    ///   4 or 5: from a point of the mesh to the surface (5 with MARK_SURFACE)
+    ///   6: from a point of the mesh to the trim loops
+    ///   9: from a point inside the face to the mesh
+    ///   10: from a point on the boundary of the face to the mesh
     unsigned int type = 0;
     unsigned int faceIndex = NO_ID;
   };
   struct Result {
     unsigned int numSamples = 0;
     unsigned int numSamplesAboveLimit = 0;  // farther away than maxDist of the configuration
-    // The farthest sample. While its distance is within the limit, it may be larger than the true
-    // one, because a projection stops at the first point of the face that is close enough.
+    // The sample with the largest distance. If this distance is within the limit, the true one can
+    // be smaller, because a projection stops at the first point of the face that is close enough.
     SamplePoint maxSample;
     double meanDistanceAboveLimit = 0;
     // The farthest samples above the limit, in descending order.
@@ -90,8 +92,8 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   Result m_result;
 };
 
-/// Measures the meshes of all faces of a body. All arguments of the constructor must outlive this
-/// object.
+/// Measures the distances between the faces of a body and their meshes. All arguments of the
+/// constructor must outlive this object.
 class SHAPEKERNEL_EXPORT CheckBodyTessellation {
  public:
   /// `meshes` holds one mesh for each face, in the order of the body; faces with a null mesh are

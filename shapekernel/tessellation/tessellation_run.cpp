@@ -56,7 +56,8 @@ class FacesBySurface {
 
  private:
   std::vector<std::pair<Surface const*, unsigned int>> m_faces;
-  std::vector<std::size_t> m_first;  // index of each surface's first face, then the total
+  // Index in m_faces of each surface's first face, followed by the number of all faces.
+  std::vector<std::size_t> m_first;
 };
 
 /// Returns the box in the domain that contains a face and the whole domain of its surface.

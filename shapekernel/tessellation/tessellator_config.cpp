@@ -51,7 +51,8 @@ TessellatorConfig soundLimits(TessellatorConfig const& config) {
   sound.setMaxLengthOfArcLengthSamples(length(config.maxLengthOfArcLengthSamples()));
   sound.setMaxNormalAngle(angle(config.maxNormalAngle()));
   sound.setMaxTangentNormalAngle(angle(config.maxTangentNormalAngle()));
-  // Without any limit, a closed surface such as a sphere would collapse to a line or a point.
+  // Without a distance limit, allows at most 90 degrees between normals. Otherwise a closed surface
+  // such as a sphere could collapse to a line or a point.
   if (sound.maxDist() >= TessellatorConfig::UNLIMITED) {
     sound.setMaxNormalAngle(std::min(sound.maxNormalAngle(), 90.0));
   }

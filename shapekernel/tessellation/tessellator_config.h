@@ -32,8 +32,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
 
   // How surfaces and trim curves are sampled.
 
-  /// Whether each quad between sample lines is split along the better of its two diagonals.
-  /// Otherwise all quads of a face are split in the same direction.
+  /// Whether each quad between sample lines is split along its shorter diagonal. Otherwise all
+  /// quads of a face are split in the same direction.
   bool adaptIndividualQuads() const { return m_adaptIndividualQuads; }
   void setAdaptIndividualQuads(bool adapt) { m_adaptIndividualQuads = adapt; }
   /// With 0, each face is sampled without regard to its neighbours, which leaves cracks between
@@ -102,8 +102,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
   double flatnessPeakRange() const { return m_flatnessPeakRange; }
   void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
-  /// No step of the tessellation reads this switch either. Unlike the settings above, it is neither
-  /// compared nor copied with the configuration.
+  /// A switch that no step of the tessellation reads. It is neither compared by operator== nor
+  /// copied with the configuration.
   bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
   void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 

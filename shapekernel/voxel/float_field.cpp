@@ -51,8 +51,8 @@ half_float::half VoxelBlockFloatBasedField<Value, Stored>::nextToward(half_float
       static_cast<std::uint16_t>(up == isNegative ? bits - 1 : bits + 1));
 }
 
-/// Stores valueAt(i) for each voxel i. The offset becomes the mean of all finite values, or 0 when
-/// there are none.
+/// Stores valueAt(i) for each voxel i. When `Value` and `Stored` are different types, stores the
+/// difference from the mean of all finite values instead.
 template <typename Value, typename Stored>
 template <typename ValueAt>
 void VoxelBlockFloatBasedField<Value, Stored>::storeAll(ValueAt valueAt) {
@@ -109,7 +109,8 @@ void VoxelBlockFloatBasedField<Value, Stored>::markCompressedFieldReadOnly(bool 
   if (this->isCompressed()) this->m_readOnlyData = this->m_data;
 }
 
-/// Removes the read-only mark. Frees the retained packed chunk, unless it is the field's only data.
+/// Removes the read-only mark. When the field is unpacked, also frees its packed data, which stayed
+/// in memory because of the mark.
 template <typename Value, typename Stored>
 void VoxelBlockFloatBasedField<Value, Stored>::stopBeingReadOnly() const {
   auto* const retained = reinterpret_cast<unsigned char*>(this->m_readOnlyData & ~this->TAG_MASK);

@@ -63,7 +63,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   VoxelBlockFloatBasedField() = default;
   ~VoxelBlockFloatBasedField() override { stopBeingReadOnly(); }
 
-  /// Copies the values of a field, which must not be packed, and takes their mean as the offset.
+  /// Copies the values of a field with 32-bit numbers, rounded to 16 bits. `source` must not be
+  /// packed.
   template <std::same_as<VoxelBlockFloatBasedField<float, float>> Source>
   VoxelBlockFloatBasedField& operator=(Source const& source) requires IS_HALF {
     takeValues(source);
@@ -79,8 +80,9 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   void reset() const;
   /// Allocates memory for the values without initializing it.
   void allocateFloatData() const;
-  /// Allocates memory for the values and sets all of them to `value`, which is taken as a
-  /// difference from the offset. The range that getValueRange returns doesn't change.
+  /// Allocates memory for the values and stores `value` for each voxel. getValue adds the field's
+  /// offset to each stored number, so it returns `value` plus the offset. The result of
+  /// getValueRange doesn't change.
   void allocateFloatData(Stored value) const;
   void freeFloatData() const;
 
@@ -89,8 +91,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     if constexpr (HAS_OFFSET) return value + m_offset;
     return value;
   }
-  /// Stores the value of a voxel. Returns the number that was stored, which is a difference from
-  /// the offset.
+  /// Stores the value of a voxel. Returns the stored number: the value minus the field's offset,
+  /// rounded to the type `Stored`.
   Value setValue(short address, Value value) {
     if (this->m_readOnlyData) stopBeingReadOnly();
     return store(address, value);
@@ -102,8 +104,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   }
   static constexpr Stored getNaNValue() { return float_field::notANumber<Stored>(); }
 
-  /// Stores values[i] for each voxel i, and takes the mean of all values as the offset. Then
-  /// replaces `values` by what getValue returns, which is rounded to the stored type.
+  /// Stores values[i] for each voxel i. Then replaces the numbers in `values` by those that
+  /// getValue returns, which are rounded.
   ///
   /// When the field already has values, call reset first. Otherwise, getValueRange can return a
   /// wrong range.
@@ -165,8 +167,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
     if constexpr (!HAS_OFFSET) return value;
     auto const stored = static_cast<Stored>(value - m_offset);
     if constexpr (IS_HALF) {
-      // Rounding to 16 bits can change the sign of the value. To keep the sign, the next higher
-      // number is then stored for a positive value, and the next lower one for a negative value.
+      // Stores the next higher or lower number when rounding to 16 bits has changed the sign of the
+      // value. This way, the value keeps its sign.
       if ((m_offset + stored) * value < 0) return nextToward(stored, value);
     }
     return stored;

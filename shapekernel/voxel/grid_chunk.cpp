@@ -150,9 +150,8 @@ bool SemiSparseVoxelGrid::writeFields(unsigned int& crc, std::ostream& out, unsi
     std::span<StoredField const> fields;
     MemoryStream* bytes;
   };
-  // Divides the fields among jobs. A job gets at most 1024 fields, of which at most four have a
-  // memory chunk. Only fields with a chunk take time to pack, and some take much longer than
-  // others.
+  // Divides the fields into ranges, which are packed in parallel. A range has at most 1024 fields.
+  // At most four of them have a memory chunk, because only these fields take time to pack.
   auto const sizeOfRange = [](std::span<StoredField const> list) {
     std::size_t size = 0;
     for (int chunks = 0; size < list.size() && size < 1024 && chunks < 4; ++size) {
@@ -265,9 +264,9 @@ bool SemiSparseVoxelGrid::readBlocks(std::istream& section, VoxelBlockFactory co
 bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFactory const& factory) {
   struct PackedField {
     VoxelBlockField* field;
-    /// True when damaged data makes reading fail. False for fields that were packed in memory when
-    /// the grid was stored: damage in these is tolerated, because it isn't noticed in unpinned
-    /// blocks either.
+    /// True when damaged data makes reading fail. False for fields that were already packed in
+    /// memory when the grid was stored. Damage in such a field goes unnoticed as long as its block
+    /// isn't pinned. Therefore it is tolerated in pinned blocks, too.
     bool mustBeSound;
   };
   std::vector<PackedField> packed;
@@ -285,8 +284,9 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
       VoxelBlock& block = *known->second;
       VoxelBlockField* const field = factory.createVoxelBlockField(block);
       if (!field) return false;
-      // The users of a pinned block expect unpacked fields. The fields have to be unpacked here,
-      // because a block unpacks its fields only when its first user pins it.
+      // Lists the fields that have to be unpacked at the end. These are the fields that weren't
+      // packed in memory when the grid was stored, and all fields of pinned blocks, because the
+      // users of a pinned block expect unpacked fields.
       if (!isPackedInMemory || block.blockUsage() > 0) packed.push_back({field, !isPackedInMemory});
       unsigned int unused = 0;
       if (version > field->currentVersion() || !field->deserialize(unused, section)) return false;

@@ -47,8 +47,9 @@ typename PackedWordsField<Word>::Bytes PackedWordsField<Word>::packedData() cons
   return {fieldData(), size};
 }
 
-/// Packs the chunk into a buffer of the current thread, as a block of the block compressor. Returns
-/// an empty span when the method is unknown.
+/// Packs the memory chunk of the field with compression::compress. The result is in a buffer of the
+/// current thread, which the next call overwrites. Returns an empty span when the method is
+/// unknown.
 template <typename Word>
 typename PackedWordsField<Word>::Bytes PackedWordsField<Word>::pack(int method) const {
   unsigned char* const differences = workArea(DIFFERENCES, SIZE_OF_WORDS);

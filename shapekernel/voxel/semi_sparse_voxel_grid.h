@@ -96,8 +96,8 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   std::shared_ptr<ThreadPoolBase> threadPool() const { return m_threadPool; }
   ProgressReporter* progressReporter() const { return m_progressReporter; }
 
-  /// Sets the compression level, which tells whether blocks are packed while nobody has pinned
-  /// them; see the head of this file. The call itself neither packs nor unpacks any blocks.
+  /// Sets the compression level. From level 2 on, the fields of a block are packed while nobody has
+  /// pinned the block. The call itself neither packs nor unpacks any fields.
   virtual void setCompressionLevel(int level) {
     m_compressionLevel = static_cast<unsigned char>(level);
   }
@@ -145,8 +145,8 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   VoxelBlockField* voxelBlockFieldPtr(VoxelBlock& block, VrnUuid const& layerGuid);
   bool removeVoxelBlockField(VoxelBlock& block, VrnUuid const& layerGuid);
 
-  // Storage covers the blocks of all classes, and the fields of all registered layers. No other
-  // thread may use the grid while it is written or read.
+  // The two functions below write and read the blocks of all classes, and the fields of all
+  // registered layers. No other thread may use the grid during a call.
 
   /// Writes the grid as one chunk. Returns the identifier of the chunk, or a null identifier on
   /// failure.
@@ -157,7 +157,7 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
  protected:
-  // Write and read the payload of the chunk, without its header.
+  // Write and read the data of a stored grid, without the header of its chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   /// Returns false when the data is damaged. The grid then holds either its old blocks or those
   /// that could be read.
@@ -174,11 +174,12 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   /// inside the grid.
   void shiftBlocks(Vec3<int> const& delta);
 
-  // Pin or release a block and, depending on `ring`, its neighbours: none for 0, those that share a
-  // face with the block for 1, all that surround it for 2. Nothing happens when the compression
-  // level is less than 2, because blocks are never packed then.
+  // Pin or release a block and some of its neighbours. With a `ring` of 0, no neighbours are
+  // included; with 1, those that share a face with the block; with 2, all that surround it. Nothing
+  // happens when the compression level is less than 2, because blocks are never packed then.
   void addBlockUsage(long long key, int ring) const;
   void removeBlockUsage(long long key, int ring) const;
+  /// Appends the keys of the blocks that addBlockUsage pins for the same `key` and `ring`.
   void collectBlocksForBlockUsage(std::vector<long long>& keys, long long key, int ring) const;
 
   /// Returns the factory of the layer, or null for an unknown layer.

@@ -127,8 +127,8 @@ void StatesField<BITS>::compressData(int, bool force) const {
   if (!packed.empty() && (isSmall || force)) keepPacked(packed);
 }
 
-/// Replaces the data by its packed form: the counts, the size of the packed states, and the packed
-/// states.
+/// Replaces the memory chunk by a packed one. This contains the number of voxels in each state, the
+/// size of the packed states, and the packed states themselves.
 template <unsigned int BITS>
 void StatesField<BITS>::keepPacked(std::span<unsigned char const> packed) const {
   unsigned char* const chunk = newChunk(m_sizeOfCounters + 2 + packed.size());
@@ -182,9 +182,9 @@ void StatesField<BITS>::writePacked(unsigned int& crc, std::ostream& out,
   writeWithCrc(crc, out, packed);
 }
 
-/// Reads a stored field. The counts are computed again instead of trusting the stored ones. With a
-/// wrong count, the field could later seem to be homogeneous and would lose the states of its
-/// voxels.
+/// Reads a stored field. Counts the voxels in each state again instead of using the stored numbers.
+/// If a wrong number said that all voxels have the same state, the field would later free the
+/// states of its voxels.
 template <unsigned int BITS>
 bool StatesField<BITS>::deserialize(unsigned int& crc, std::istream& in) {
   if (readValue<unsigned short>(crc, in, 1) > currentVersion()) return false;

@@ -93,7 +93,7 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   // different blocks. The number of users can't exceed 255: once it is reached, the block stays
   // pinned forever.
   void addBlockUsage() const;
-  /// Returns the number of remaining users.
+  /// Releases the block. Returns the number of remaining users.
   unsigned char removeBlockUsage() const;
   unsigned char blockUsage() const;
   /// Pins the block, unless it is already pinned and the layer's field is unpacked. Returns true
@@ -147,8 +147,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
   unsigned char state(Position const&... position) const {
     return m_statesField->state(position...);
   }
-  /// Calls VoxelBlock4StatesField::setState with the same arguments: the position of a voxel, which
-  /// is left out to change all voxels; the new state; and the states to keep.
+  /// Sets the state of one voxel or of all voxels. The arguments are those of
+  /// VoxelBlock4StatesField::setState.
   template <typename... Arguments>
   auto setState(Arguments const&... arguments) {
     return m_statesField->setState(arguments...);

@@ -24,8 +24,9 @@ VoxelBlockField* VoxelGridHierarchy::OneBitFieldFactory::createVoxelBlockField(
 
 VoxelGridHierarchy::VoxelGridHierarchy(std::shared_ptr<SemiSparseVoxelGrid> baseGrid)
     : m_baseGrid(std::move(baseGrid)), m_bitFieldFactory(std::make_shared<OneBitFieldFactory>()) {
-  // Registering fails without consequences when an earlier hierarchy has already registered the
-  // layer in this grid.
+  // Registers the layer with one bit for each voxel. This fails when an earlier hierarchy has
+  // already registered the layer in this grid. The failure is ignored, because the existing layer
+  // can be used.
   m_baseGrid->registerFieldLayer(m_bitFieldId, m_bitFieldFactory);
   m_bitFieldLayer = m_baseGrid->fieldLayerId(m_bitFieldId);
 }

@@ -15,7 +15,9 @@
 
 namespace pxg::geometry {
 
-/// Level 0 is the root voxel, and level numLevels() is the base grid.
+/// A hierarchy of coarser grids over a voxel grid, the base grid. Level 0 is a single voxel, the
+/// root. Each further level has twice the resolution of the one before. Level numLevels() is the
+/// base grid.
 class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
  public:
   static constexpr VrnUuid CHUNK_TYPE_VOXELGRID_HIERARCHY{"{9F8B0CF1-1004-400D-AD28-C3C7F9E26A86}"};
@@ -66,7 +68,7 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
   /// the first hierarchy in the container. Returns false on failure; the hierarchy then has no
   /// levels.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
-  // Write and read the payload of the chunk, without its header.
+  // Write and read the data of a stored hierarchy, without the header of its chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 

@@ -47,8 +47,9 @@ constexpr std::array<short, N> inBlockSteps(std::array<Vec3<short>, N> const& of
 /// Lists the neighbours of a voxel or block at `position`. Each entry is pack(neighbour), or -1
 /// when isValid(neighbour) is false.
 ///
-/// For a flat grid, the list is shorter than the table of offsets. It then contains only the
-/// neighbours in the x-y plane, whose offsets are in the middle of the table.
+/// `offsets` must contain the offsets to the neighbours in three dimensions. For a flat grid, pass
+/// a shorter `list`. It receives only the neighbours in the x-y plane, whose offsets are in the
+/// middle of `offsets`.
 template <typename Address, std::size_t N, typename Position, typename Offset, std::size_t M,
           typename Pack, typename IsValid>
 constexpr void listNeighbors(std::array<Address, N>& list, Position const& position,

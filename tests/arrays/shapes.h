@@ -21,8 +21,8 @@ inline ArrayID const NEIGHBORS("{50000000-0000-0000-0000-000000000000}", "Neighb
 inline ArrayID const EDGES("{60000000-0000-0000-0000-000000000000}", "Edges", true);
 
 /// Makes a strip of triangles, with arrays that are related as in a mesh. Triangle i has the
-/// corners i, i + 1 and i + 2. Its neighbours are the edges of triangle i + 1. Each point lists the
-/// edges that start there. Every second slot is free.
+/// corners i, i + 1 and i + 2. The neighbour of each edge is the edge with the same index in
+/// triangle i + 1. Each point lists the edges that start there. Every second slot is free.
 inline ArrayContainer strip(unsigned int numTriangles) {
   ArrayContainer container;
   Corners const none(NO_ID, NO_ID, NO_ID);

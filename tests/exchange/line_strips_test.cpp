@@ -91,7 +91,7 @@ TEST(LineStrips, KeepPartsOfAllVersions) {
     }
     EXPECT_EQ(BodyChunk::numUvCutsOfAuxillaryLineStrips(info), int(version) - 1);
 
-    // Lines that are to be kept are not read either.
+    // With KEEP_LINES, the lines aren't read: the result keeps its own, which are empty here.
     AuxLineStrips kept;
     ASSERT_TRUE(BodyChunk::decodeAuxillaryLineStrips(kept, info, BodyChunk::KEEP_LINES));
     EXPECT_EQ(kept.lines.numPoints(), 0u);

@@ -57,7 +57,7 @@ TEST(ThreadPool, PassesProgressAndCancelOnTheWaitingThread) {
   EXPECT_EQ(host.questions, 0);
 
   for (int i = 0; i < 3; ++i) pool.schedule([&] { pool.increaseProgressBar(); });
-  // This job ends only when the reporter has heard of all three steps. Without it, the pool could
+  // Keeps the pool busy until the reporter has received all three steps. Otherwise the pool could
   // finish before it reports them.
   pool.schedule([&] {
     while (host.lastStep < 3) std::this_thread::yield();

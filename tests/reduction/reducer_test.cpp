@@ -225,8 +225,8 @@ TEST(Reducer, PointsOfGivenFeaturesStayWithinTheDistance) {
   data.setPercentage(0);
   data.setMaxDistance(0.01f);
   data.setFeatureAngle(0.5f);
-  // Preparing a reduction marks the creases of the cylinder. The marks stay in the mesh, so for the
-  // next reduction they are given features.
+  // Preparing a reduction marks the creases of the cylinder as features. The marks stay in the
+  // mesh, so the reduction below starts with a mesh that already has features.
   Array<Array<unsigned int>> featureEdges;
   ASSERT_TRUE(Reducer({&mesh}, {}, data).prepareReduction(featureEdges));
   RawMesh const original = mesh;

@@ -153,7 +153,8 @@ inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
   return mesh;
 }
 
-/// Gives each side of a cube or ball from above a separate region of the texture.
+/// Gives each side of a mesh from cube() or ball() a separate region of the texture. size must be
+/// the one with which the mesh was made.
 inline void layOutSides(RawMesh& mesh, unsigned int size) {
   mesh.createTexCoords(0);
   mesh.createTexCoordIndices(0);

@@ -188,9 +188,12 @@ class DenseWrap {
     return voxelsWhere([&](auto const& p) { return is(p, states); });
   }
 
-  /// Returns the number of separate regions of void that touch the voxel. Connections are searched
-  /// only within the bounding box of the touching voxels. Returns 0 when the voxel shares a face
-  /// with one in a stopping state, or with no outer void.
+  /// Returns the number of separate regions of void around the voxel. `voids` are the states that
+  /// count as void. With `twoRings`, void around the neighbouring wrap voxels counts as well.
+  /// Regions are connected only within the bounding box of the void voxels found.
+  ///
+  /// Returns 0 when the voxel shares a face with a voxel in one of the `stopping` states, or when
+  /// it doesn't share a face with outer void.
   int numVoids(Vec3<int> const& p, int voids, int stopping, bool twoRings) const {
     if (touches(p, stopping) || !touches(p, OUTER)) return 0;
     Voxels starts;
@@ -347,9 +350,9 @@ class DenseWrap {
     return !leaving.empty();
   }
 
-  /// Returns true when the wrap can only reach this inner void voxel through a narrow gap: around
-  /// the step from the wrap to the voxel, there is no square without geometry that is as wide as
-  /// the gap size.
+  /// Returns true when there is a narrow gap between this inner void voxel and a neighbouring wrap
+  /// voxel. A gap is narrow when every square across it that is as wide as the gap size contains
+  /// geometry.
   bool isInGap(Vec3<int> const& b) const {
     int const g = m_settings.gap;
     return is(b, INNER) && anyNeighbor(b, true, [&](auto const& a) {
@@ -402,8 +405,8 @@ class DenseWrap {
     }
   }
 
-  /// Removes voxels one after the other, in the order of the blocks and of the voxels in each
-  /// block.
+  /// Erodes the wrap by one voxel after the other, in the order of the blocks and of the voxels in
+  /// each block.
   void erodeOneByOne() {
     auto wrap = voxels(WRAP);
     std::stable_sort(wrap.begin(), wrap.end(), [](auto const& a, auto const& b) {

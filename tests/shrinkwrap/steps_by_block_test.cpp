@@ -209,8 +209,8 @@ class HostWrap : public OpenWrap {
 
   static constexpr int NONE = -1;
 
-  /// Removes the working set with index `set` and the voxel list with index `list` from all
-  /// records, and returns their voxels. With the index NONE, nothing is taken.
+  /// Takes the voxels out of one working set and one voxel list of every block, and returns them.
+  /// `set` and `list` are the indices of the two; with NONE, the set or the list is left out.
   VoxelLists gather(int set, int list) {
     VoxelLists all;
     for (auto const& [key, record] : m_blockThreadData) {

@@ -33,7 +33,8 @@ TEST(SurfaceSides, ThePolesOfABallAreCollapsed) {
       ball.isDegeneratedSide(NURBSSurface::DEGENERATED_U_MIN | NURBSSurface::DEGENERATED_U_MAX));
   EXPECT_EQ(ball.isOnDegeneratedSide(1, 0.5, 0.5), 8u);
   double u = 1, v = 0.5;
-  // The distance must be smaller than the tolerance.
+  // The parameter v is 0.5 away from the collapsed side. This distance must be smaller than the
+  // tolerance.
   EXPECT_EQ(ball.degeneratedSidesOfParams(u, v, 0.5), 0);
   EXPECT_EQ(ball.degeneratedSidesOfParams(u, v, 0.6), 8);
   EXPECT_EQ(v, 0);

@@ -8,8 +8,8 @@ namespace pxg::geometry {
 
 using Point = math::Vec3<double>;
 
-/// The number of closest points that are examined for a point in a crowd. The nearest of them is
-/// the point itself.
+/// Where CROWD_SIZE points or more are within reach of a point, only this number of them is
+/// examined, the closest ones. They include the point itself.
 constexpr int NUM_CLOSEST = 9;
 
 ClosePairs findClosePairs(std::vector<Point> const& points, double reach,

@@ -27,7 +27,7 @@ struct NumberedPair {
 
 struct ClosePairs {
   std::vector<NumberedPair> pairs;  // in rising order, without repetitions
-  // Points that got no pairs, because too many others are within their crowd width.
+  // Indices of the points that got no pairs, because too many other points are very close to them.
   std::vector<unsigned int> crowded;
 };
 

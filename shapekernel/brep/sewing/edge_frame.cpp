@@ -32,13 +32,15 @@ double angleInside(EdgeFrame const& a, EdgeFrame const& b) {
   return angle < ROUNDING ? angle + 2 * std::numbers::pi : angle;
 }
 
-// Accepts the wedges one by one, except those with a segment that is taken already. First come
-// wedges between faces that are connected by links, because faces of one solid belong together.
-// Then come the narrowest, because solids that only touch have the narrowest wedges.
+// Accepts the wedges one by one, but skips a wedge if one of its segments is in an accepted wedge
+// already. Wedges between faces that are connected by links come first, because faces of one solid
+// belong together. Narrow wedges come before wide ones, because a wedge between two solids that
+// touch also spans the gap between the solids.
 //
-// Afterwards the angles of the accepted wedges around each line are added up. If they exceed a full
-// circle, solids overlap or are inside out, and the choice isn't reliable. Then only wedges between
-// connected faces are kept, unless all wedges have the same angle, as with copies of one solid.
+// Then adds up the angles of the accepted wedges around each line. A sum of more than a full circle
+// means that solids overlap or are inside out, so the choice isn't reliable. In this case only
+// wedges between connected faces are kept. The other wedges are kept, too, if all wedges around the
+// line have the same angle, as with copies of one solid.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments) {
   DisjointSets lines(numSegments);
   for (Wedge& wedge : wedges) {

@@ -29,8 +29,8 @@ struct Wedge {
   bool isConnected;  // whether existing links lead from one face to the other
 };
 
-/// Chooses which segments to link where several lie on each other. Each wedge is a possible pair;
-/// no segment is in more than one of the returned pairs.
+/// Chooses which segments to link where several edges lie on each other. `wedges` contains the
+/// possible pairs of segments. No segment is in more than one of the returned pairs.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments);
 
 }  // namespace pxg::geometry

@@ -35,9 +35,10 @@ struct FacePair {
 /// Returns which copies of two linked faces belong together, because they were added to the body
 /// with the same copy of a solid. `copies` and `others` are the copies of the two faces.
 ///
-/// In most cases the copied faces have the same distance in the body's list as the originals, and
-/// some copies may be missing. If that gives pairs for no more than half of the copies, the first
-/// copies are paired, then the second ones, and so on.
+/// Pairs copies that are as far apart in the body's list of faces as the originals. This works
+/// where whole solids were copied, even if some faces are missing. If it gives pairs for no more
+/// than half of the copies, pairs the first copies with each other, then the second ones, and so
+/// on.
 std::vector<FacePair> pairUp(std::vector<unsigned int> const& copies,
                              std::vector<unsigned int> const& others, FacePair const& originals) {
   std::vector<FacePair> pairs;

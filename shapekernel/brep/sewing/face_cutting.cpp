@@ -75,7 +75,8 @@ void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<d
 /// The parameters at which a face is to be cut, in u and in v.
 using Cuts = std::array<std::vector<double>, 2>;
 
-/// Removes the links of a face's surface, and the links of the segments in its saved loop.
+/// Removes the links of a face's surface, and the links of the segments in savedLoop. That is the
+/// loop that the face had before the subdivision began, or null.
 void unlink(Face& face, Face::TrimLoop* savedLoop) {
   for (int i = 0; savedLoop && i < savedLoop->numSegments(); ++i) {
     savedLoop->segment(i)->setNeighbor(nullptr);
@@ -107,8 +108,8 @@ void cutFace(Body& body, Body::Face& face, int k, std::vector<double> const& cut
   }
 }
 
-/// Cuts a face in both directions. Each piece gets the unit square as its domain, and the default
-/// loop.
+/// Cuts a face in both directions. Each piece gets the unit square as its domain, and a loop along
+/// the four sides of the domain.
 void cutIntoPieces(Body& body, Body::Face& face, Cuts const& cuts) {
   constexpr int FEATURES = ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_FIXED_PARAMETER |
                            ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION;

@@ -1,9 +1,9 @@
 // Cuts untrimmed faces until they meet corner to corner.
 //
 // Where a corner of one face lies inside a side of another one, the edges of the two faces have
-// different ends and can't be linked. So the other face is cut at that corner, along an isoline,
-// together with all faces in the same surface row. The new pieces can have corners inside the sides
-// of their neighbours, so this is repeated until no such corner is left.
+// different ends and can't be linked. So the other face is cut at that corner, along a line of
+// constant u or v, together with all faces in the same surface row. The new pieces can have corners
+// inside the sides of their neighbours, so this is repeated until no such corner is left.
 
 #include <algorithm>
 
@@ -102,8 +102,9 @@ class Body::Subdivision {
   Subdivision(Body& body, double tolerance, double endPointTolerance)
       : m_body(body), m_tolerance(tolerance), m_endPointTolerance(endPointTolerance) {}
 
-  /// Replaces the loops of untrimmed faces by default ones. restoreLoops gives the former loops
-  /// back to faces that haven't been cut. Returns false when there are no untrimmed faces.
+  /// Saves the loop of each untrimmed face and replaces it by a new one along the four sides of the
+  /// domain. restoreLoops puts the saved loops back into the faces that haven't been cut. Returns
+  /// false when there are no untrimmed faces.
   bool begin(FaceSet const& faces) {
     forEachFace(m_body, faces, [&](unsigned int f) {
       if (!isUntrimmed(*m_body.m_faces[f])) return;
@@ -203,7 +204,8 @@ class Body::Subdivision {
 
   Body& m_body;
   double m_tolerance, m_endPointTolerance;
-  // The former loops by face index; null for faces that have been cut.
+  // The loops that untrimmed faces had before the subdivision, by face index. Null for faces that
+  // have been cut.
   std::map<unsigned int, SmartPtr<TrimLoop>> m_savedLoops;
   FaceSet m_untrimmed;
   FaceSet m_withKnots;  // faces with sides in which knot lines of other faces end

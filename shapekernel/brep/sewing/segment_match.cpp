@@ -34,7 +34,8 @@ struct PlaneCurve {
 double samplingTolerance(SurfaceCurve const& c, double tolerance) {
   return geometry::samplingTolerance(tolerance, unitOf(*c.surface));
 }
-/// Domains have no unit, so the built-in lengths are used unchanged.
+/// Returns the sampling tolerance for a curve that is compared in the domain. Domains have no unit
+/// of length, so the unit is taken as 1.
 double samplingTolerance(PlaneCurve const&, double tolerance) {
   return geometry::samplingTolerance(tolerance, 1);
 }

@@ -1,8 +1,9 @@
-// Segments with the same ends also have the same middle between their ends. So a search for close
-// middle points finds all pairs that may be the same edge.
+// Finds pairs of segments that have the same ends, so that they may be the same edge.
 //
-// In a crowd, many segments can have the same ends although they are different curves, like the
-// meridians of a ball. There the points half way along the curves are compared instead.
+// If two segments have the same ends, the points half way between their ends also coincide. So a
+// search for such middle points that are close to each other finds all pairs. Where very many
+// middle points are close together, the points half way along the curves are compared instead.
+// These also differ for different curves with the same ends, such as the meridians of a ball.
 
 #include "shapekernel/brep/sewing/segment_pairs.h"
 
@@ -60,8 +61,8 @@ ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
     CurveSamples const samples =
         sampleSegment(*segments.all[f.number], samplingTolerance(endTolerance, unit));
     middles.push_back(halfWay(samples.points));
-    // The crowd width is a tenth of the segment's length at most, because edges that are farther
-    // apart than that can't be the same edge.
+    // Limits the crowd width to a tenth of the segment's length. Edges that are farther apart than
+    // that can't be the same edge, so they needn't be counted.
     crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));
   }
   // The points half way along two curves can be farther apart than their ends, because the lengths

@@ -37,8 +37,8 @@ void Body::TrimLoopSegmentPointTree::clear(bool releaseMemory) {
   m_previous.fullClear();
 }
 
-/// Returns the index of a point of the same segment that is closer than epsilon, or NO_ID. Needed
-/// where points of other segments are nearer, which hide it from a search for the nearest point.
+/// Returns the index of a stored point that is on the same segment as p and closer to p than
+/// epsilon, or NO_ID. Called when the nearest of all stored points is on another segment.
 unsigned int Body::TrimLoopSegmentPointTree::findOnSegment(TrimLoopSegmentPoint const& p) const {
   auto const list = m_pointLists.find(p.segment);
   unsigned int i = list == m_pointLists.end() ? NO_ID : list->second.latest;

@@ -47,7 +47,8 @@ class Body::TrimLoopSegmentPointTree {
   /// Finds the farthest of these points; the index is NO_ID when there is none.
   double nearest(unsigned int& index, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;
-  /// Finds all of these points, the farthest first.
+  /// Finds all points within maxDistance, except points on the face of `exclude`. The farthest one
+  /// comes first.
   double nearest(Array<unsigned int>& indices, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;
 

@@ -100,8 +100,8 @@ class SideMerging {
  public:
   bool isDone(Segment const& segment) const { return m_done.contains(&segment); }
 
-  /// Joins the run that contains a segment into this segment, and the run of its neighbour as well.
-  /// Returns false when nothing changes.
+  /// Joins a segment with the segments before and after it that lie on the same side of the domain.
+  /// Does the same with the neighbour of the segment. Returns false when nothing changes.
   bool merge(Segment& segment) {
     Segment* const partner = partnerOf(segment);
     m_done.insert({&segment, partner});

@@ -1,8 +1,8 @@
 // Continues the cuts of one surface in its neighbours.
 //
-// A cut along an isoline ends on two sides of the surface. In the neighbour on each side, the cut
-// continues along the isoline that begins closest to this end. From there it continues in the next
-// surface, until the end of the surface row.
+// A cut along a line of constant u or v ends on two sides of the surface. In the neighbour on each
+// side, the cut continues along the line of constant u or v that begins closest to this end. From
+// there it continues in the next surface, until the end of the surface row.
 
 #include <algorithm>
 #include <set>
@@ -128,7 +128,8 @@ void Body::propagateSplitValues(std::list<SurfaceArrayPropagateData>& records,
   });
   if (start == row.end() || isOutside(*start)) return;
 
-  // The row ends before the first face that isn't in the set.
+  // Cuts the row off on both sides of `start`, before the first surface whose face isn't in
+  // `faces`.
   auto const first = std::find_if(std::make_reverse_iterator(start), row.rend(), isOutside).base();
   auto const last = std::find_if(start, row.end(), isOutside);
   auto source = records.end();

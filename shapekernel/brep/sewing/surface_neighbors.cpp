@@ -196,9 +196,10 @@ class SurfaceSearch {
     }
   }
 
-  /// Makes a side the partner of another one if it is better than the previous partner. The smaller
-  /// deviation is better. Exact surfaces all have a deviation of 0; there, sides that run in
-  /// opposite directions are preferred, then the lower number.
+  /// Makes `choice` the partner of a side if it is better than the best partner so far. The partner
+  /// with the smaller deviation is better. Deviations can be equal, because between exact surfaces
+  /// they are all 0. Then a partner whose counter-clockwise direction agrees with that of the side
+  /// is better. If that doesn't decide either, the lower side number does.
   void keepBetter(unsigned int side, Choice const& choice) {
     Choice& best = m_choices[side];
     auto const rank = [](Choice const& c) {

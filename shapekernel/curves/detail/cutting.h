@@ -22,8 +22,9 @@ void NURBSCurve<V>::cutAtKnot(int knot, TrimSide side) {
     values.erase(values.begin(), values.begin() + begin);
   };
   bool const atStart = side == TRIM_START;
-  // If the multiplicity of the knot is greater than the degree, the curve has a separate control
-  // point on each side of the cut.
+  // Selects the control points that stay. If the multiplicity of the knot is the degree, both sides
+  // share the control point at the cut. If it is greater, each side has a control point of its own
+  // there.
   int const firstPoint = atStart ? before + m_knotMultiplicities[knot] - order() : 0;
   int const endPoint = atStart ? numPoints() : before;
   int const firstKnot = atStart ? knot : 0;
@@ -161,8 +162,8 @@ NURBSCurve<V> NURBSCurve<V>::concat(NURBSCurve const& first, NURBSCurve const& s
   b.copyWithoutStuff(second);
   if (a.m_knotMultiplicities.back() != a.order()) a.makeEndPointInterpolation();
   if (b.m_knotMultiplicities.front() != b.order()) b.makeEndPointInterpolation();
-  // At the joint, the result keeps the knot and control point of the curve that had the lower
-  // degree.
+  // The end knot of the first curve and the start knot of the second may differ slightly, and so
+  // may their control points. The result keeps those of the curve with the lower degree.
   bool const keepsFirst = a.m_degree <= b.m_degree;
   int const degree = std::max({a.m_degree, b.m_degree, 1});
   a.increaseDegree(degree - a.m_degree);

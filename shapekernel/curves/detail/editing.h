@@ -1,5 +1,8 @@
 // Insertion and removal of knots, and conversions of a curve: to a clamped knot vector, to Bezier
-// segments, to another degree, domain or weights. All of them keep the shape.
+// segments, to another degree, domain or weights.
+//
+// Insertions and conversions keep the shape. The removal of knots may change it by up to a given
+// tolerance. Only rebuildUniformly may change it by more.
 
 #pragma once
 
@@ -104,9 +107,9 @@ void NURBSCurve<V>::removeKnotToMultiplicity(int knotIndex, int multiplicity, do
   rebuildUniformly();
 }
 
-/// Replaces the knots by equally spaced ones over [0, 1] if a multiplicity still exceeds its
-/// maximum. The control points then form a Bezier spline. This changes the shape, but it is the
-/// only way to get a valid curve when the surplus copies can't be removed.
+/// Makes the curve valid again if the multiplicity of a knot is still too high after an attempt to
+/// remove copies. All knots are then replaced by equally spaced ones over [0, 1], so that the
+/// control points form a Bezier spline. This changes the shape.
 template <typename V>
 void NURBSCurve<V>::rebuildUniformly() {
   bool isWithinLimits = true;

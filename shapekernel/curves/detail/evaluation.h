@@ -20,7 +20,8 @@ namespace pxg::geometry {
 
 namespace detail {
 
-/// Memory for a few rows of factors. Ordinary degrees fit without an allocation.
+/// Storage for the factors by which control points are multiplied: a row for the point and one for
+/// each derivative. Ordinary degrees fit without an allocation.
 using FactorRows = SmallArray<double, 48>;
 
 /// Returns the point at s of the Bezier segment with the given degree + 1 control points.
@@ -111,8 +112,9 @@ double NURBSCurve<V>::wrapped(double t) const {
   if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
   if (!(range > 0)) return t;
   if (std::abs(t - first) > 8 * range) t = first + std::fmod(t - first, range);
-  // Adds or subtracts the period until t lies between the knots. After the line above, at most 8
-  // steps are needed. The limit of 9 ends the loop if the period is too small to change t.
+  // Adds or subtracts the period until t lies between the knots. This takes at most 8 steps,
+  // because a parameter that was farther away has already been moved closer. The limit of 9 ends
+  // the loop if the period is too small to change t.
   for (int i = 0; i < 9 && t < first; ++i) t += range;
   for (int i = 0; i < 9 && t > last; ++i) t -= range;
   return t;
@@ -175,8 +177,8 @@ auto NURBSCurve<V>::evalPiece(double t, double start) const -> Derivatives<Order
   int position;  // index of the piece's first knot in the unrolled knots
   double const* knot;
   detail::FactorRows around;
-  // The unrolled knots are used only if they still fit the curve: a running edit may have changed
-  // it since they were computed.
+  // Uses the knots that the feature EVAL_NURBS has stored, if they still fit the curve. A running
+  // edit may have changed the curve since they were stored.
   if (m_unrolled.degree == m_degree && m_unrolled.knots.size() == m_points.size() + order()) {
     double const* const knots = m_unrolled.knots.data();
     int const first = m_unrolled.first, last = m_unrolled.last;

@@ -1,5 +1,6 @@
-// Evaluation features: unrolled knots, Bezier segments and estimates of the number of samples. They
-// are built when they are switched on, and updated after every edit.
+// Evaluation features: data that is computed in advance to make evaluation faster. It consists of a
+// list of all knots with their copies, the Bezier segments, and estimates of the number of samples.
+// The data is computed when a feature is switched on, and again after every edit.
 
 #pragma once
 
@@ -77,8 +78,8 @@ NURBSCurve<V>::CompoundEdit::CompoundEdit(NURBSCurve& curve)
   if (m_curve.m_edits.numOpen++ == 0) m_curve.disableStuff(m_features);
 }
 
-// If there is not enough memory to rebuild a feature, it stays off. The curve can still be
-// evaluated without it.
+// If there is not enough memory to compute the data of an evaluation feature again, the feature
+// stays off. The curve can still be evaluated, but more slowly.
 template <typename V>
 NURBSCurve<V>::CompoundEdit::~CompoundEdit() {
   --m_curve.m_edits.numOpen;
@@ -166,8 +167,8 @@ void NURBSCurve<V>::enableNumSamplesEstimation() const {
                                       : std::numeric_limits<double>::max();
     }
 
-    // A control point with weight 0 lies at infinity. It gives no bound, and differences with it
-    // may be NaN.
+    // Sets both bounds to infinity if a control point has the weight 0, because such a point lies
+    // at infinity. The differences below could be NaN then.
     if (!isBounded) {
       estimate.quarterLength = estimate.chordErrorBound = std::numeric_limits<double>::infinity();
       return;

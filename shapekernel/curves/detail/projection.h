@@ -48,8 +48,8 @@ double NURBSCurve<V>::findSample(double sampleTolerance, int first, int last, Bo
   if (!isNumSamplesEstimationEnabled()) enableNumSamplesEstimation();
   first = std::clamp(first, 0, numKnotIntervals() - 1);
   last = std::clamp(last, first + 1, numKnotIntervals());
-  // During an edit, the estimates may still be those of the curve before the edit, which may have
-  // had fewer knot intervals.
+  // Leaves out knot intervals without an estimate of the number of samples. Such intervals exist
+  // only during an edit, when the estimates may still be those of the old curve.
   last = std::min(last, int(m_numSamplesEstimation.size()));
   SmallArray<double, 64> bounds(std::max(0, last - first));
   std::transform(m_numSamplesEstimation.data() + first,

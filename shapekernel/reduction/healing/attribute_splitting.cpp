@@ -47,7 +47,8 @@ bool CornerPositions::hasCollapsed(unsigned int triangle) const {
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    CornerPositions const& positions, PatchMerge const& merge) {
   std::span const words = neighbors.components();
-  // Skips free slots: each of them holds the id of the next free slot.
+  // Skips free slots. Each of them holds the id of the next free slot, which must not be
+  // overwritten.
   indices.forEachUsed([&](unsigned int t) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) words[e] = merge.neighbor(e);
   });

@@ -79,23 +79,24 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices,
       ids[c] = use.element;
     }
   }
-  // A collapsed triangle, with two corners at one position, can belong to no patch. Its corners get
-  // the element that represents their position.
+  // A collapsed triangle, with two corners at one position, may be in no patch. Then its corners
+  // get the element that represents their position.
   for (unsigned int c = 0; c < ids.size(); ++c) {
     unsigned int const position = positions.ofCorners[c];
     if (position != NO_ID && merge.patch(c / 3) == NO_ID) ids[c] = positions.elements[position];
   }
 }
 
-/// Stores the neighbours that the merge has found in the mesh. Also makes the two remaining edges
-/// of each collapsed triangle neighbours.
+/// Writes the neighbours that the merge has found into the array neighbors. A collapsed triangle
+/// has only two edges left: these two become neighbours of each other.
 void linkNeighbors(Topology::Triples& neighbors, Topology::Triples const& indices,
                    CornerPositions const& positions, PatchMerge const& merge);
 
-/// Separates fans: groups of triangles around an element that are connected by edges. Fans end at
-/// borders and at edges for which isCut returns true. The first fan keeps the element, each other
-/// one gets a copy. A closed fan, which has no end, is only separated at the end points of
-/// edgesInLayers.
+/// Separates fans that use the same element: the first fan keeps the element, each further one gets
+/// a copy. Fans end at borders and at edges for which isCut returns true.
+///
+/// Closed fans, which have no end, normally all keep the element. They are only separated at the
+/// end points of edgesInLayers, the edges at which a surface touches itself.
 template <typename V, typename F>
 void splitFans(DataArray<V>& elements, Topology::Triples& indices,
                Topology::Triples const& neighbors, std::vector<unsigned int> const& edgesInLayers,
@@ -129,9 +130,12 @@ void splitFans(DataArray<V>& elements, Topology::Triples& indices,
   }
 }
 
-/// Separates layers of a surface that touch along an edge and that splitFans() couldn't separate,
-/// because a single fan runs through the same edge twice. The two edges exchange their neighbours,
-/// which splits the fan at each end of the edge into two.
+/// Separates layers of a surface that touch along an edge. Handles those that splitFans() couldn't
+/// separate, because both layers belong to the same fan.
+///
+/// At such an edge, each layer has a triangle edge of its own, with the same two end points. The
+/// two triangle edges exchange their neighbours. This splits the fan at each end point into two,
+/// and one of the two gets a new point.
 void separateLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles,
                     Topology::Triples& neighbors, std::vector<unsigned int> const& edgesInLayers);
 

@@ -8,9 +8,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge between two positions, stored in the list of the position with the lower index. Holds
-/// the index of the other position, whether the edge runs from there to the lower one, and the id
-/// of the edge.
+/// An edge between two positions. It is stored in the list of the position with the lower index;
+/// other is the index of the other position. returns is true when the edge runs from the higher to
+/// the lower index.
 struct Spoke {
   unsigned int other;
   bool returns;
@@ -34,8 +34,8 @@ CoincidentEdges::CoincidentEdges(std::span<unsigned int const> positions)
     }
   };
 
-  // Groups the edges by their lower position first. Sorting many short lists is faster than sorting
-  // a single long one.
+  // Puts each edge into a list for the lower of its two position indices. Each list is sorted
+  // later, which is faster than sorting a single long one.
   std::vector<unsigned int> ends;
   forEachSpoke([&](unsigned int position, Spoke const&) {
     if (position >= ends.size()) ends.resize(std::max<std::size_t>(position + 1, 2 * ends.size()));

@@ -33,8 +33,8 @@ std::vector<unsigned int> withSurroundings(std::vector<unsigned int> const& tria
   return all;
 }
 
-/// Removes the given triangles from the mesh by a reduction. The limits are set so wide that none
-/// of them prevents it.
+/// Removes the given triangles from the mesh by a reduction. Sets the limits of the reduction as
+/// wide as possible, so that they don't keep any of these triangles.
 void reduceAway(RawMesh& mesh, std::set<unsigned int> const& triangles) {
   ReduceData data;
   data.setMaxNormalDeviation(std::numbers::pi_v<float>);

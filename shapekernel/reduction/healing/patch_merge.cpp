@@ -62,7 +62,8 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
 }
 
 /// Builds the patches by walking from triangle to triangle. A triangle becomes a patch of its own
-/// when it has no neighbour yet and crossing() is in doubt at one of its edges.
+/// when the mesh stores no neighbours for it, and when it is in doubt which triangle is its
+/// neighbour at one of its edges.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;
@@ -74,8 +75,8 @@ void PatchMerge::findPatches() {
   auto const add = [&](Patch& patch, unsigned int triangle) {
     patch.triangles.append({triangle, triangle, 1}, m_nextTriangle);
   };
-  // Triangles that become patches of their own. List i holds those with i + 1 edges at which
-  // crossing() is in doubt.
+  // Triangles that become patches of their own. List i holds those with i + 1 edges at which the
+  // neighbour is in doubt.
   std::array<std::vector<unsigned int>, 3> single;
 
   for (unsigned int first = 0; first < m_patchOf.size(); ++first) {
@@ -232,8 +233,8 @@ void PatchMerge::absorb(unsigned int patch, unsigned int other) {
   m_patches[patch].edges.append(absorbed.edges, m_nextEdge);
 }
 
-/// Calls f with the edges that a patch has between two positions, for each patch and each pair of
-/// positions with at least two such edges. Edges of one direction come first.
+/// Finds pairs of positions between which a patch has at least two edges. Calls f once for each
+/// such pair and patch, with these edges. Edges of one direction come first.
 template <typename F>
 void PatchMerge::forEachMeeting(F f) const {
   std::vector<unsigned int> meeting;
@@ -255,7 +256,8 @@ void PatchMerge::forEachMeeting(F f) const {
 }
 
 void PatchMerge::linkEdges() {
-  // Keeps the known neighbours, except where one of the two edges belongs to an ignored triangle.
+  // Keeps the neighbours that the mesh has stored, except at triangles that CoincidentEdges
+  // ignores. Such a triangle loses its neighbours, and they no longer refer to it.
   for (unsigned int e = 0; e < m_neighbors.size(); ++e) {
     if (m_neighbors[e] == NO_ID || m_edges.runOf(e) != NO_ID) continue;
     m_neighbors[std::exchange(m_neighbors[e], NO_ID)] = NO_ID;

@@ -2,9 +2,10 @@
 //
 // Joining all edges with equal positions would also join surfaces that only touch. So triangles are
 // first grouped into patches: triangles whose connection is beyond doubt. Then patches are joined
-// when their borders run in opposite directions along the same positions. Two patches are not
-// joined when both have a triangle on the same side of an edge. So an edge can only have more than
-// two triangles of a patch where that patch touches itself.
+// when their borders run in opposite directions along the same positions.
+//
+// Two patches are not joined when both have a triangle on the same side of an edge. Otherwise more
+// than two triangles of the joined patch would meet at this edge.
 
 #pragma once
 
@@ -26,9 +27,11 @@ class PatchMerge {
   PatchMerge(CoincidentEdges edges, std::span<unsigned int const> positions,
              std::span<unsigned int const> neighbors);
 
-  /// Visits each triangle once, and joins its patch with the neighbouring patch that fits best,
-  /// unless that one is larger. Returns true when any patches were joined. Call it again until it
-  /// returns false, because a joined patch can fit to further ones.
+  /// Visits each triangle once. Joins its patch with the neighbouring patch that has the longest
+  /// common border, unless that patch is larger.
+  ///
+  /// Returns true when any patches were joined. Call it again until it returns false, because a
+  /// joined patch can fit to patches that neither of its halves fitted to.
   bool joinPatches();
 
   /// Makes edges of the same patch neighbours when they run in opposite directions between the same
@@ -51,9 +54,9 @@ class PatchMerge {
   /// patches aren't joined there. Comparing that many edges would take long, and the patches could
   /// hardly be told apart.
   static constexpr std::size_t MAX_CHOICE = 256;
-  /// Where more edges than this run in the same direction between the same two positions,
-  /// m_patchesInLongRuns tells which patches they belong to. Smaller groups of edges are searched
-  /// one by one.
+  /// The largest number of edges between the same two positions, in the same direction, that are
+  /// searched one by one for edges of a patch. When there are more, m_patchesInLongRuns tells which
+  /// patches have an edge there.
   static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A linked list of edges or triangles. The successor of each element is stored in a table that

@@ -46,8 +46,11 @@ void sortAround(std::vector<TriangleAtEdge>& triangles) {
   for (std::size_t i = 0; i < first; ++i) triangles[i].angle -= TURN;
   std::rotate(triangles.begin(), triangles.begin() + first, triangles.end());
 
-  // Among triangles at the same angle, one solid ends before the next one begins. Duplicate
-  // triangles are sorted by their ids, so that the same copies become neighbours at each edge.
+  // Among triangles at the same angle, one solid ends before the next one begins.
+  //
+  // A solid can be in the mesh twice, so that its triangles lie on those of its copy. Such
+  // triangles are sorted by their ids. So at every edge, triangles of the same copy become
+  // neighbours.
   auto const isBefore = [](TriangleAtEdge const& a, TriangleAtEdge const& b) {
     if (a.opens != b.opens) return b.opens;
     return a.opens ? a.edge < b.edge : a.edge > b.edge;

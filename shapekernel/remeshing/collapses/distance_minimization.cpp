@@ -1,9 +1,10 @@
 // Flips edges of the nearly finished mesh when the other diagonal follows the input more closely,
 // or when it is about as close and gives much better angles.
 //
-// The distance to the input is measured at the input points that were merged into the two triangles
-// of an edge. Each input edge around these points is clipped to the piece that lies over the
-// quad. What counts is the distance between this piece and the triangle under it.
+// The two triangles of an edge form a quad. The distance to the input is measured near the input
+// points that were merged into these triangles. Each input edge around these points is clipped to
+// the piece that lies over the quad. The largest distance between such a piece and the triangle
+// under it counts.
 
 #include <cmath>
 #include <utility>
@@ -162,8 +163,8 @@ void InstantMesh::minimizeDist() {
     std::array const planes = planesOf(view, quad);
     float const before = getMinDistOfQuadToInput(planes, {}, inputPoints, false);
     bool const isMuchRounder = angles.present > EPSILON && angles.flipped / angles.present > 1.8;
-    // Skips the second measurement where no reason for a flip can apply: the input is within the
-    // tolerance, and the angles would not get much better.
+    // Skips the edge when no reason for a flip remains: the input is within the tolerance, and the
+    // angles would not get much better. This saves measuring the distance after the flip.
     if (!(before > tolerance) && !isMuchRounder) return;
     float const after = getMinDistOfQuadToInput(planes, {}, inputPoints, true);
     float const gain = before - after;

@@ -21,8 +21,9 @@ class EdgeCollapseQueue {
   /// Computes the priority of an edge again. Inserts the edge if it is short enough, otherwise
   /// removes it.
   void update(unsigned int edge);
-  /// Deletes the stored distortion of a triangle. Must be called when a corner of the triangle has
-  /// changed.
+  /// Deletes the stored distortion of a triangle, which tells how far its shape is from an
+  /// equilateral one. Must be called when a corner of the triangle has changed, so that the
+  /// distortion is computed again.
   void forget(unsigned int triangle) { m_distortions[triangle] = UNKNOWN; }
 
   /// Returns the largest distortion that the triangles around the edge would have if its start were

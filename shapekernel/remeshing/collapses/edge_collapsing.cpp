@@ -1,4 +1,5 @@
-// Collapses edges of the working mesh until only split points are left.
+// Collapses edges of the working mesh until only split points are left. Split points are the points
+// that stay in the result.
 //
 //   1. Short edges are collapsed, those first that leave well-shaped triangles.
 //   2. In each sweep, every split point absorbs its nearest neighbour that can be removed.
@@ -41,8 +42,9 @@ struct NewBorder {
 
 constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 
-/// The largest distance, in edge lengths, between split points that become neighbours by a
-/// collapse. Larger distances are allowed only where points remain that can't be removed otherwise.
+/// The largest distance, in edge lengths, at which a collapse may make two split points neighbours.
+/// Split points are the points that stay in the result. The limit is lifted only for points that
+/// can't be removed otherwise.
 constexpr float USUAL_LIMIT = 1.75f;
 
 /// Conditions for a collapse, explained at checkForValidEdgeCollapse.
@@ -240,8 +242,8 @@ void InstantMesh::EdgeCollapser::absorbNeighbors() {
   });
 }
 
-/// Removes one neighbour of a split point by merging it into the split point. Chooses the nearest
-/// neighbour that can be removed; returns false when there is none.
+/// Merges one neighbour into a split point, a point that stays in the result. Chooses the nearest
+/// neighbour that can be removed. Returns false when there is none.
 bool InstantMesh::EdgeCollapser::absorbNearest(unsigned int point) {
   unsigned int best = NO_ID;
   bool keepStart = true;
@@ -298,12 +300,13 @@ void InstantMesh::EdgeCollapser::mergeRest() {
   };
   findRest();
   for (int cycle = 0; cycle < 5; ++cycle) {
-    // Limits the distance to other split points. Without this limit, a long row of remaining points
-    // would merge into a single point.
+    // Limits the distance between split points that become neighbours. Without this limit, a long
+    // row of points that are no split points would merge into a single point.
     float const maxDist = cycle < 4 ? m_length * USUAL_LIMIT : NO_LIMIT;
     if (cycle >= 2) m.m_foldThreshold = -0.707f;
-    // Small details can only be removed when the normals of triangles may change more than usual.
-    // Cycles 2 and 3 allow this. The last cycle has no distance limit and so doesn't allow it.
+    // Lets the normals of triangles change more than usual in cycles 2 and 3, because small details
+    // can't be removed otherwise. The last cycle uses the usual limit again, because it has no
+    // limit for the distance.
     m_leastNormalCosine = cycle == 2 || cycle == 3 ? 0 : USUAL_NORMAL_COSINE;
     repeat("collapsing edges part 3 (iter: %1)", [&] {
       for (unsigned int const v : rest) {

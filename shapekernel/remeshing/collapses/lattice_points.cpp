@@ -45,8 +45,8 @@ Range rowRange(std::array<Vec2<double>, 3> const& corners, double low, double hi
   for (int i = 0; i < 3; ++i) {
     Vec2<double> const &a = corners[i], &b = corners[(i + 1) % 3];
     double const t0 = (low - a.y) / (b.y - a.y), t1 = (high - a.y) / (b.y - a.y);
-    // For an edge along the row, t0 and t1 are unusable: the division above was by zero. Such an
-    // edge lies between low and high as a whole or not at all.
+    // Treats an edge that runs along the row separately: it is used as a whole or not at all. Its
+    // t0 and t1 are unusable, because they come from a division by zero.
     bool const isLevel = a.y == b.y;
     if (isLevel && (a.y < low || a.y > high)) continue;
     double const first = isLevel ? 0 : std::max(0.0, std::min(t0, t1));
@@ -100,8 +100,9 @@ void InstantMesh::computeSplitPointsOfTriangle(double tolerance, std::vector<Vec
     return;
   }
 
-  // A triangular lattice has three coordinates, one for each direction of its lines. The first is
-  // the sum of the other two. At lattice points all three are integers.
+  // Converts the corners to the three coordinates of a triangular lattice, one for each direction
+  // of its lines. At lattice points all three are integers. The first is the sum of the other two,
+  // so the search below needs only these two.
   constexpr double K = 0.5773502691896257;
   std::array<Vec3<double>, 3> corners;
   std::array<Vec2<double>, 3> plane;

@@ -1,5 +1,6 @@
-// Inserts split points that were not found in their own triangle: it searches the whole working
-// mesh for the nearest triangle and splits that one.
+// Inserts the split points that were not found in the triangle where they were expected. Split
+// points are the points that stay in the result. Each one is inserted into the nearest triangle of
+// the whole working mesh.
 
 #include <sstream>
 
@@ -127,7 +128,8 @@ void InstantMesh::insertMissedSplitPoints() {
       if (point != NO_ID) mesh.setPoint(point, Vec3<float>(to));
     }
     if (pieces.x == NO_ID) {
-      // An edge where more than two triangles meet can't be split.
+      // Keeps the point in the list of missed points, because an edge where more than two triangles
+      // meet can't be split.
       stillMissed.push_back(p);
       continue;
     }
@@ -140,8 +142,8 @@ void InstantMesh::insertMissedSplitPoints() {
            << "  dist: " << static_cast<float>((to - from).length() / frame.scale);
       tell(3, "%1", text.str());
     }
-    // Splitting a triangle gives three pieces; splitting an edge gives two pieces on each side of
-    // it.
+    // Updates the search tree. After the split of a triangle there are three pieces: x, y and z.
+    // After the split of an edge there are two on each side of it: x and y, z and w.
     bvh.split(pieces.x, pieces.y);
     if (pieces.w != NO_ID) {
       bvh.split(pieces.z, pieces.w);

@@ -2,12 +2,12 @@
 //
 // The ends of feature lines are added first, then the lattice points on the triangles. Lattice
 // points exactly on a triangle come before those slightly beside it. Points near a feature line are
-// moved onto the line. Finally points are added where a line has a long gap or the surface a hole
-// between its points.
+// moved onto the line. Finally, points are added in two kinds of regions that have none yet: long
+// gaps on feature lines, and holes in the surface.
 //
-// Split points keep a minimum distance from each other. It doesn't count between points on opposite
-// sides of a thin wall or on different walls: a side without points of its own would shrink to
-// slivers.
+// Split points keep a minimum distance from each other. This distance is not required between
+// points on opposite sides of a thin wall, or on different walls. Otherwise one side could get no
+// points of its own, and would shrink to slivers.
 
 #include <algorithm>
 #include <array>
@@ -195,7 +195,8 @@ class Coverage {
         m_sqrRadius(radius * radius),
         m_lastCover(level.points.size()) {}
 
-  /// Marks the vertices that are connected with the triangle within the radius around the position.
+  /// Marks the vertices that can be reached from the triangle along edges without going farther
+  /// than the radius from the position.
   void cover(Vec3<double> const& position, Vec3<unsigned int> const& triangle) {
     ++m_numCovers;
     m_open.clear();
@@ -416,8 +417,9 @@ void InstantMesh::SplitPointFinder::fillGaps() {
   }
 }
 
-/// Adds split points around which the surface has none. Such holes appear where neighbouring values
-/// of the field don't agree, so that lattice points are missing.
+/// Adds split points in holes: regions of the surface that are far from all split points. Holes
+/// appear where neighbouring values of the field contradict each other, so that lattice points are
+/// missing.
 void InstantMesh::SplitPointFinder::fillHoles() {
   Coverage coverage(m_level, m_scale, LARGEST_HOLE * m_length);
   for (SplitPoint const& s : m.m_splitPoints) {

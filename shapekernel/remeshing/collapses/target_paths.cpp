@@ -1,8 +1,8 @@
 // Finds paths of up to five edges that lead from one split point to another over points that are no
-// split points.
+// split points. Split points are the points that stay in the result.
 //
-// Collapsing the first edge of such a path merges its second point into the split point. For each
-// point that can be merged this way, the few best paths are kept.
+// Collapsing the first edge of such a path merges its second point into the split point at its
+// start. For each point that can be merged this way, the few best paths are kept.
 
 #include <algorithm>
 

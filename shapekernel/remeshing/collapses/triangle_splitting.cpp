@@ -242,7 +242,8 @@ void InstantMesh::splitTriangles() {
 Vec3<float> InstantMesh::projectSplitPoint(Vec3<float>& barycentric, Vec3<float> const& p,
                                            Vec3<float> const& a, Vec3<float> const& b,
                                            Vec3<float> const& c) {
-  // Projecting p onto the plane doesn't change its barycentric coordinates.
+  // Uses p itself instead of its projection onto the plane, because both have the same barycentric
+  // coordinates.
   Vec3<double> const origin(a), e1 = Vec3<double>(b) - origin, e2 = Vec3<double>(c) - origin,
                                 d = Vec3<double>(p) - origin;
   double const d11 = e1.squaredLength(), d22 = e2.squaredLength(), d12 = e1.dot(e2);

@@ -1,6 +1,6 @@
-// Points of the input that matter for the result: points on borders, which can be kept as points of
-// the result, and points that were merged into points of the result, which measure how close it is
-// to the input.
+// Handles two kinds of input points. Points on borders and on edges between faces are stored, so
+// that the result can keep them. Points that were merged into points of the result are assigned to
+// its triangles. The distance between the result and the input is measured at them.
 
 #include <algorithm>
 
@@ -26,7 +26,8 @@ void InstantMesh::rememberFeaturePoints(RawMesh const& mesh) {
       if (n != NEIGHBOR_BOUNDARY && !isBorder) continue;
       if (!mesh.validPointId(mesh.edgeStart(e)) || !mesh.validPointId(mesh.edgeEnd(e))) continue;
       points.push_back(mesh.edgeStart(e));
-      // Edges between faces are visited from both sides but count once.
+      // Adds the length of an edge between two faces only once, although the loop visits the edge
+      // from both sides.
       if (isBorder && n < e) continue;
       sum += mesh.edgeVector(e).length();
       ++numEdges;

@@ -108,8 +108,8 @@ void joinNeighbors(Level const& fine, Level& coarse) {
   coarse.layOutNeighbors(sizes);
 }
 
-/// Computes the scale of a level: the mean radius of the smallest balls around the neighbours of
-/// each vertex, divided by the square root of 8.
+/// Computes the scale of a level, which tells how far apart its vertices are. It is the mean radius
+/// of the smallest balls around the neighbours of each vertex, divided by the square root of 8.
 double scaleOf(Level const& level) {
   double sum = 0;
   std::size_t count = 0;

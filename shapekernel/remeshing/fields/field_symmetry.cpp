@@ -1,5 +1,6 @@
-// Member functions of InstantMesh for single symmetries. They call the templates of
-// field_symmetry.h.
+// Defines the functions of InstantMesh that compare directions and lattices, such as
+// compat_orientation_extrinsic_4. Each function calls a template of field_symmetry.h with a fixed
+// number of rotations.
 
 #include "shapekernel/remeshing/fields/field_symmetry.h"
 

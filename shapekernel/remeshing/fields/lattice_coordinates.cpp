@@ -14,7 +14,8 @@ namespace pxg::geometry {
 namespace {
 
 /// Rotates vectors from the tangent plane of a vertex into the plane of a triangle, by the smallest
-/// angle. The normals may face opposite ways, because the lattice is the same on both sides.
+/// angle. If the two normals face opposite ways, the normal of the vertex is reversed first. This
+/// is possible because the lattice is the same on both sides of the surface.
 class RotationIntoFace {
  public:
   RotationIntoFace(Vec3<double> const& normal, Vec3<double> const& face) {
@@ -53,8 +54,8 @@ void InstantMesh::computeTexCoords() {
       o[k] = p[k] + rotate(level.fieldPositions[ids[k]] - p[k]);
     }
     symmetry::withOrientationSymmetry(m_optimizationType, [&](auto n) {
-      // At borders and corners, lines of different directions can meet. With the type LINES, the
-      // directions are matched as if they had four rotations, because the square lattices of such
+      // Matches the directions of the type LINES as if they had four rotations instead of two. At
+      // borders and corners, lines of different directions can meet. The square lattices of such
       // lines still agree.
       constexpr int N = n == 2 ? 4 : n;
       for (int k = 1; k < 3; ++k) q[k] = symmetry::matchOrientation<N>(q[k], q[0], face);

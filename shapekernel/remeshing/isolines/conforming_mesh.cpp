@@ -273,7 +273,8 @@ bool InstantMeshNew::ConformingMesh::cut(std::size_t triangle, unsigned int cros
   return true;
 }
 
-/// Removes the pieces of triangles that were not cut along them.
+/// Removes the isoline pieces inside triangles for which `cut` failed, or which were left out of
+/// the isoline mesh. That mesh has no edges along these pieces.
 void InstantMeshNew::ConformingMesh::dropPieces() {
   std::size_t kept = m_firstPieces.front();
   for (std::size_t triangle = 0; triangle + 1 < m_firstPieces.size(); ++triangle) {
@@ -328,8 +329,9 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
     float nearest = m_remesher.m_edgeSnapTolerance;
     unsigned int found = NO_ID;
     for (unsigned int const e : openEdges.near(position, 2 * m_remesher.m_pointSnapTolerance)) {
-      // Skips the edges of triangles at p itself. In a flat triangle, even the opposite edge can
-      // pass through p.
+      // Skips the edges of triangles that have p as a corner. Such a triangle can be so flat that p
+      // lies on the opposite edge. Splitting this edge at p would create a triangle with two
+      // corners at p.
       Vec3<unsigned int> const& corners = m_mesh.triangle(e / 3);
       if (!m_mesh.boundaryEdge(e) || corners.x == p || corners.y == p || corners.z == p) continue;
       float t;

@@ -42,7 +42,7 @@ class InstantMeshNew::ConformingMesh {
   Vertices const& divideEdge(unsigned int key);
   void assignEndVertices(std::size_t triangle, Vertices const& candidates);
   /// Divides an input triangle so that its isoline pieces become edges. Returns false, and adds
-  /// nothing, when that fails.
+  /// nothing, when this isn't possible, for example because vertices coincide.
   bool cut(std::size_t triangle, unsigned int crossing);
   void divideByOutline(unsigned int t);
   void dropPieces();

@@ -16,7 +16,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Sets up to this fraction of the target edge length are short.
+/// The length up to which an edge set counts as short, as a fraction of the target edge length.
 constexpr double SHORT = 0.33000001311302185;
 
 }  // namespace
@@ -255,7 +255,8 @@ unsigned int InstantMeshNew::creaseRank(unsigned int p) const {
              : 0;
 }
 
-/// Returns the smallest deviation from a right angle between any two sets at a point, in radians.
+/// Compares the angles between the edge sets that meet at a point with a right angle. Returns the
+/// smallest difference, in radians.
 float InstantMeshNew::deviationFromRightAngle(unsigned int p) const {
   std::vector<Vec3<float>> chords;
   for (unsigned int const e : m_lineSegmentMesh->backRefs(p)) {

@@ -216,7 +216,7 @@ void InstantMeshNew::removeLooseEdgeSets() {
     if (!isDangling(start) && !isDangling(end)) continue;
     for (Chain const& chain : *set) removeEdges(chain);
     m_edgeSets[key].reset();
-    // Sets that met the removed one may now have a dangling end.
+    // Puts a neighbouring edge set into the queue if the removal has left it with a dangling end.
     for (unsigned int const p : {start, end}) {
       if (isDangling(p)) loose.push(graph.edgeSetIndex(graph.backRefs(p)[0]));
     }

@@ -1,5 +1,5 @@
-// Makes the result from the faces between the lines. Faces with more than four corners are cut into
-// quads along shortest paths. Then each face is divided into triangles.
+// Makes the result from the faces, which are the regions between the isolines. Faces with more than
+// four corners are cut into quads along shortest paths. Then each face is divided into triangles.
 
 #include <array>
 #include <cstdint>
@@ -245,9 +245,9 @@ class PolygonCutter {
       }
     }
   }
-  /// Returns true when an inner edge may join two corners. A polygon that touches itself contains
-  /// the same point several times; only its first occurrence may be joined, so that no two points
-  /// are joined twice.
+  /// Returns true when an inner edge may join two corners. The edge must not join two points that
+  /// are joined already. A polygon that touches itself contains a point several times; only the
+  /// first of these corners may get inner edges.
   bool mayJoin(std::size_t i, std::size_t j) const {
     auto const isFirst = [&](std::size_t k) {
       return std::ranges::find(m_corners, m_corners[k]) - m_corners.begin() ==

@@ -1,4 +1,4 @@
-// Closes small gaps between lines, and marks the points where lines cross.
+// Closes small gaps between the isolines in the graph, and marks the points where isolines cross.
 
 #include <array>
 #include <numbers>
@@ -149,8 +149,9 @@ void InstantMeshNew::completeCrossingPoints() {
   }
 }
 
-/// Returns true when a point with three edges is a weak crossing. At a clear crossing two of the
-/// three lines continue each other, and the third one meets them at more than 30 degrees.
+/// Returns true when the three lines at a point don't form a clear T. In a clear T, two lines
+/// continue each other, and the third one meets them at more than 30 degrees. Other crossings are
+/// called weak, and are later merged into a neighbouring crossing.
 bool InstantMeshNew::isWeakCrossing(unsigned int p) const {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   std::set<unsigned int> ends;

@@ -41,8 +41,9 @@ void InstantMeshNew::buildGraph(std::vector<IsolineSegment> const& pieces,
   markBorderCrossings();
 }
 
-/// Marks points where the border bends sharply, and remembered feature points on the border. Must
-/// be called while the graph contains only border edges.
+/// Marks the points where the border bends sharply. In the mode ONLY_REMEMBERED, also marks the
+/// points of the border that were given to rememberFeaturePoints. Must be called while the graph
+/// contains only border edges.
 void InstantMeshNew::markCorners() {
   LineSegmentMesh& graph = *m_lineSegmentMesh;
   std::vector<Vec3<float>> features;

@@ -156,9 +156,9 @@ class InstantMeshNew::IsolineTracer {
            weights.x > 0 && weights.y > 0 && weights.z > 0;
   }
 
-  /// Divides a line where the other line ends on it, and adds both. Returns false, and adds
-  /// nothing, when the other line doesn't end there or when they meet only at the ends of the first
-  /// line.
+  /// Adds the lines `line` and `other`, and divides `line` at the crossing if `other` ends there.
+  /// Returns false, and adds nothing, when `other` doesn't end at the crossing or when the crossing
+  /// is an end of `line`. t is the parameter of the crossing on `line`.
   bool cutAtEnd(Line const& line, float t, Line const& other, Vec3<float> const& crossing) {
     if (!(t > 1e-5f && t < 0.99999f)) return false;
     for (End const* end : {&other.start, &other.end}) {
@@ -215,8 +215,8 @@ bool InstantMeshNew::computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec
                                                      int coordinate, double cornerSnapDistance,
                                                      double zeroTolerance) const {
   if (optimizationType == TRIANGLES) return false;
-  // The origin of the lattice coordinates is a lattice point near the first corner. If several
-  // isolines pass through the triangle, only the one nearest to the origin is used.
+  // Chooses the isoline nearest to the origin of the lattice coordinates if several pass through
+  // the triangle. The origin is a lattice point near the first corner.
   std::array<double, 3> values;
   for (int k = 0; k < 3; ++k) values[k] = triangle.texCoords[k][coordinate];
   auto const [lowest, highest] = std::ranges::minmax(values);
@@ -278,8 +278,8 @@ unsigned int InstantMeshNew::adjustIsolinePointToInputMesh(unsigned int triangle
     return input.start(e);
   }
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
-    // All triangles at an edge store its parameters under the same half-edge, and so in the same
-    // direction.
+    // Uses the same half-edge for all triangles at an edge, so that all parameters on this edge are
+    // measured from the same end.
     unsigned int const key = edgeKey(input, e);
     Vec3<float> const start = positionOf(input.start(key)), end = positionOf(input.end(key));
     float t;

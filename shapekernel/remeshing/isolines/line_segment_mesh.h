@@ -105,7 +105,7 @@ class LineSegmentMesh : public ArrayContainer {
   void removePointFeature(unsigned int p, unsigned int bits) { (*m_pointFeatures)[p] &= ~bits; }
   void addEdgeFeature(unsigned int e, unsigned int bits) { (*m_edgeFeatures)[e] |= bits; }
   unsigned int pointFeature(unsigned int p) const { return (*m_pointFeatures)[p]; }
-  // Both functions return true when all of the given bits are set.
+  // checkPointFeature and checkEdgeFeature return true when all of the given bits are set.
   bool checkPointFeature(unsigned int p, unsigned int bits) const {
     return (pointFeature(p) & bits) == bits;
   }

@@ -39,8 +39,8 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     };
     for (unsigned int const e : mesh.edgesFrom(p)) {
       walk(mesh.end(e));
-      // The edge that ends at p is normally visited as its opposite half-edge, but a border edge
-      // has none.
+      // Visits the start of an edge that ends at p and has no opposite half-edge, such as a border
+      // edge. No half-edge leads from p to this point, so the line above doesn't visit it.
       unsigned int const before = edge::prev(e);
       if (!edge::isEdge(mesh.neighbor(before))) walk(mesh.start(before));
     }

@@ -1,4 +1,4 @@
-// Finds the faces between the lines. A face is a region of the isoline mesh that is bounded by edge
+// Finds the faces of the result. A face is a region of the isoline mesh that is bounded by edge
 // sets.
 
 #include <queue>
@@ -60,8 +60,8 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
     graph.addPointFeature(startOf(set.front()), CROSSING);
     graph.addPointFeature(endOf(set.front()), CROSSING);
   });
-  // New paths can run along other lines for a while. The points where they separate are corners of
-  // faces, so they become crossing points, too.
+  // Marks all points with more than two neighbours as crossing points. New ones appear where a path
+  // that was added above follows another line for a while and then leaves it.
   std::vector<unsigned int> neighbors;
   for (auto p = graph.pointStart(); !p.stop(); ++p) {
     neighbors.clear();
@@ -294,7 +294,7 @@ void InstantMeshNew::reduceFinalBoundary() {
   };
   while (!heap.empty()) {
     unsigned int const e = openEdges[heap.top()];
-    // The edge may have been removed by another collapse.
+    // Skips the edge if another collapse has removed it, or if it can't be collapsed.
     if (e != NO_ID && mesh.edgeValid(e) && mesh.boundaryEdge(e) && mesh.isEdgeCollapseValid(e) &&
         !turnsOver(e)) {
       unsigned int const end = mesh.edgeEnd(e);
