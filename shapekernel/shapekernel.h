@@ -1,4 +1,5 @@
-// Everything public, for a first try. Programs that grow include the headers that they use.
+// Includes all public headers, which is handy for a first program. Larger programs compile faster
+// if they include only the headers that they use.
 
 #pragma once
 

@@ -58,10 +58,11 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the arrays from the chunk with this identifier. A null identifier stands for the first
-  /// chunk that holds a container.
+  /// chunk that holds a container. Writes a line to the standard output for each multi array.
   ///
-  /// On failure returns false. The arrays read so far then stay, each of them complete or empty,
-  /// and no array is related to another. Writes a line to the standard output for each multi array.
+  /// Returns false, with nothing changed, when the chunk can't be opened. Also returns false when
+  /// its content is damaged. The arrays read so far then stay, each of them complete or empty, and
+  /// no array is related to another.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
   VrnUuid const& uuid() const { return m_uuid; }

@@ -157,9 +157,10 @@ void ArrayContainer::leaveIndexGroups(RawDataArrayBase& array) {
   updateIndexGroupIds();
 }
 
-/// Corrects the index group ids of all arrays after an array has left its groups. The group of an
-/// array A must list an array that indexes into A or into an array connected to A. If the group no
-/// longer does so, A gets the id of another group that does, or NO_ID when there is none.
+/// Corrects the index group ids of all arrays after an array has left its groups or its connection.
+/// The group of an array A must list an array that indexes into A or into an array connected to A.
+/// If the group no longer does so, A gets the id of another group that does, or NO_ID when there is
+/// none.
 void ArrayContainer::updateIndexGroupIds() {
   forEachArray([&](RawDataArrayBase& array) {
     if (!array.isIndexed()) return;

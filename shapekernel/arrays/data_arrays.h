@@ -60,6 +60,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   /// Connects this array to the other one. This array gets the ids and free slots of the other one.
   /// From then on, adding, removing or moving an element in one of them does the same in the other.
+  /// If this array was connected to different arrays before, it leaves their connection.
+  ///
   /// Returns the id of the connection. Returns NO_ID when both are the same array or belong to
   /// different containers.
   unsigned int connectTo(RawDataArrayBase& other);
@@ -68,8 +70,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   /// ids are updated when the elements move.
   ///
   /// Returns the id of the index group, which lists all arrays that hold ids of elements of
-  /// `referenced`. Returns NO_ID when this array already indexes into another one, or `referenced`
-  /// is in another container.
+  /// `referenced`. Returns NO_ID when this array already indexes into an array, or `referenced` is
+  /// in another container.
   unsigned int indexInto(RawDataArrayBase& referenced);
   /// Ends the relation that indexInto has made. The ids in this array stay, but are no longer
   /// updated.
@@ -80,8 +82,9 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
 
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
   /// Makes a copy of `other`, which belongs to another container, for the given container. The copy
-  /// keeps the ids of its relations. The caller sets the pointer to the array into which the copy
-  /// indexes.
+  /// keeps the ids of the connection and of the index group to which `other` belongs, so the caller
+  /// must copy these to the new container, too. If `other` indexes into an array, the caller must
+  /// also set the pointer to the copy of that array.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;
@@ -196,8 +199,8 @@ class SHAPEKERNEL_EXPORT RawMultiDataArray : public RawDataArrayBase, public Mul
   void dprint() const;
 
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// Reads the lists and removes all relations of this array to others. Sets `version` to the
-  /// version in which the lists were stored.
+  /// Reads the lists. Afterwards, this array is connected to no other array and indexes into none.
+  /// Sets `version` to the version in which the lists were stored.
   bool deserialize(unsigned int& crc, std::istream& in, unsigned int& version);
 
  protected:
@@ -272,8 +275,8 @@ class DataArray final : public RawDataArray {
   using Iterator = SparseArrayMem<ArrayMem>::Iterator<T>;
   using ConstIterator = SparseArrayMem<ArrayMem>::ConstIterator<T>;
 
-  // data() and slots() include free slots. Their results are valid until an element is added or
-  // memory is reserved.
+  // data() and slots() include free slots. Their results are valid until an element is added,
+  // memory is reserved or the array is compacted.
   T* data() { return static_cast<T*>(RawDataArray::data()); }
   T const* data() const { return static_cast<T const*>(RawDataArray::data()); }
   std::span<T> slots() { return {data(), numSlots()}; }

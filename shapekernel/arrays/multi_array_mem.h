@@ -94,8 +94,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// `forcePowerOfTwo` is false, the buffer keeps its old size when this is sufficient and smaller.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
-  /// room for capacities[id] elements. Does nothing when n is at most capacity(). Note that
-  /// capacity() counts lists, while n counts elements.
+  /// room for capacities[id] elements, or for its present elements if it has more. Does nothing
+  /// when n is at most capacity(). Note that capacity() counts lists, while n counts elements.
   void globalReserve(unsigned int n, Array<int> const& capacities);
   /// Changes the lengths of all lists at once. List `id` gets sizes[id] elements, and n is the sum
   /// of all sizes. The lists then lie in the order of their ids. Their old elements are lost.
@@ -149,7 +149,7 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   void reallocData(unsigned long long bytes);
   /// Makes a list one element longer. The new element is not initialized.
   void extend(unsigned int id);
-  /// Enlarges the room of a list to `capacity` elements, which must be more than it has.
+  /// Enlarges the room of a list to at least `capacity` elements, which must be more than it has.
   void reallocLocal(LocalInfo& info, unsigned long long capacity);
   void removeFromManagementInfo(unsigned int id, LocalInfo& info);
   void freeData();

@@ -41,7 +41,8 @@ class SHAPEKERNEL_EXPORT Slots {
     return m_valid[id] ? id : nextUsedAfterHole(id);
   }
 
-  /// Calls f(id) for each id in use, in ascending order. f must not add or remove elements.
+  /// Calls f(id) for each id in use, in ascending order. f may remove the element with this id, but
+  /// must not add elements or remove others.
   template <typename F>
   void forEachUsed(F&& f) const {
     if (isCompact()) {

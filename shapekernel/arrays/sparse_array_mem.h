@@ -69,7 +69,7 @@ class SparseArrayMem : public ArrayMemBase, public Slots {
     if constexpr (requires { m_memory.reserve(n); }) m_memory.reserve(n);
     m_valid.reserve(n);
   }
-  /// Removes all elements and keeps the allocated memory.
+  /// Removes all elements. ArrayMem keeps its allocated memory, BlockArrayMem frees its blocks.
   void clear() {
     m_memory.clear();
     clearSlots();

@@ -58,7 +58,7 @@ Vec2<double> fractionsOnEdges(double value, Vec2<double> const& first, Vec2<doub
           fractionOn(second.x != second.y ? second : first)};
 }
 
-/// Reduces the samples to 1025 at most, evenly chosen. Large surfaces can have ten thousands of
+/// Reduces the samples to 1025 at most, evenly chosen. Large surfaces can have tens of thousands of
 /// samples in each direction, and a grid of all of them would take gigabytes.
 Array<double> thinnedOut(Array<double> const& samples) {
   constexpr std::size_t MOST = 1025;
@@ -160,8 +160,8 @@ void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a,
       .nearest({a, b}, node, distance, std::numeric_limits<double>::max());
   if (node == NO_ID) node = 0;  // happens when a or b is not a number
 
-  // `node` is the grid point closest to (a, b). Finds the cell of the grid that has this corner and
-  // contains (a, b).
+  // Finds the grid cell that contains (a, b). `node` is the grid point closest to (a, b), so it is
+  // taken as one corner of the cell.
   std::size_t const numU = m_samplesU.size(), numV = m_samplesV.size();
   std::size_t i = node % numU, j = node / numU;
   if ((m_baryCoords[node].x > a && i > 0) || i == numU - 1) --i;

@@ -1,7 +1,8 @@
 // Converts between parameters and fractions of arc length (0 at the start, 1 at the end), so that
-// points can be distributed evenly in space.
+// points can be distributed evenly in space. One class does this for surfaces, the other for trim
+// segments.
 //
-// The constructors of both classes copy the arc-length samples that the tessellation has stored in
+// The constructor of each class copies the arc-length samples that the tessellation has stored in
 // the surface or segment. Without such samples, lengths are assumed to be proportional to
 // parameters.
 

@@ -36,8 +36,8 @@ Body::Face* Body::createFace(unsigned int index) {
   SmartPtr<Face> const face = new Face;
   adopt(*face);
   unsigned int const position = std::min(index, static_cast<unsigned int>(m_faces.size()));
-  // Allocates the entry for the map before the list changes. If there is no memory for the entry,
-  // neither the list nor the map has changed.
+  // Allocates the entry for the map from faces to indices before the list of faces changes. If
+  // there is no memory for the entry, neither the list nor the map has changed.
   decltype(m_face2IdxMap) entry{{face.get(), position}};
   m_faces.insert(m_faces.begin() + position, face);
   if (position + 1 < m_faces.size()) shiftIndices(position, 1);

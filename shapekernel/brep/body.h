@@ -39,12 +39,12 @@ class SHAPEKERNEL_EXPORT Body {
   struct SurfaceOrientTupel {
     Surface const* surface;
     unsigned int orientation;  // xor of the orientation codes of all sides between the two surfaces
-    // Whether the parameter that runs along the row has opposite directions in this surface and in
-    // the one for which the row was requested.
+    // Whether the parameter that runs along the surface row increases in opposite directions in
+    // `surface` and in the surface for which the row was requested.
     bool swapOtherParameter;
   };
 
-  /// A surface in a surface row, with the parameters at which it is to be cut.
+  /// A surface in a surface row, and the parameters at which this surface is to be cut.
   struct SurfaceArrayPropagateData {
     Surface const* surface;
     unsigned int orientation;
@@ -100,8 +100,8 @@ class SHAPEKERNEL_EXPORT Body {
   /// Returns the ids of all shells, in the order in which they first occur in the list of faces.
   Array<unsigned int> shellIds() const;
   Array<unsigned int> facesOfShell(unsigned int id) const;
-  /// Sets a transform that all surfaces of a shell share. Faces that join the shell later don't get
-  /// it.
+  /// Sets a transform that all surfaces of a shell share. Faces that are assigned to the shell
+  /// later, by setShellId, don't get it.
   void setShellEvalTransform(unsigned int id, SmartPtr<NURBSSurface::EvalTransform> transform);
   SmartPtr<NURBSSurface::EvalTransform> shellEvalTransform(unsigned int id) const;
   /// Returns all shell transforms by shell id.
@@ -131,9 +131,12 @@ class SHAPEKERNEL_EXPORT Body {
   void setFace(int const& index, Face* face);
   /// Reorders the faces: face i becomes the one that had the index order[i].
   void reorderFaces(std::vector<unsigned int> const& order);
-  // Move all faces of another body into this one and leave the other body empty. With a shellId of
-  // 0xFFFFFFFF the faces keep their shell ids; otherwise all of them join the shell with this id,
-  // and keep their position in space.
+  // Move all faces of another body into this one and leave the other body empty. If shellId is
+  // 0xFFFFFFFF, the faces keep their shell ids. If the other body has a transform for a shell, it
+  // then replaces the transform that this body has for the shell with the same id.
+  //
+  // Otherwise all moved faces join the shell with the id shellId. They keep their position in space
+  // even if that shell has a transform.
   void appendBody(Body& other, unsigned int shellId);
   void insertBody(unsigned int position, Body& other, unsigned int shellId);
   /// Does nothing and returns false: merging isn't implemented.
@@ -143,11 +146,12 @@ class SHAPEKERNEL_EXPORT Body {
   void copyFaces(Body& destination, Array<unsigned int> const& indices) const;
 
   // face_sets.cpp
-  /// Moves faces into cutBody, whose former contents are deleted. Removes the links of the
-  /// remaining faces to the moved faces and to other bodies. newIndices is filled as in
-  /// deleteFaces.
+  /// Moves faces into cutBody, whose former contents are deleted. Afterwards the faces that remain
+  /// in this body have no links to faces outside of it. newIndices receives the new index of every
+  /// old face, or 0xFFFFFFFF for moved ones.
   ///
-  /// An empty list of indices moves no face. With keepIfEmpty, it doesn't remove any links either.
+  /// If `indices` is empty, no face is moved, but links to other bodies are still removed. With
+  /// keepIfEmpty, these links stay.
   void cutFaces(Body& cutBody, Array<unsigned int>& newIndices, Array<unsigned int> const& indices,
                 bool keepIfEmpty);
   /// Moves the faces of cutBody back into this body. Takes the same indices as the cutFaces call
@@ -169,17 +173,17 @@ class SHAPEKERNEL_EXPORT Body {
   /// two sides of a seam. Where several edges lie on each other, distances can't tell which two
   /// belong together, so the orientation of the faces decides.
   ///
-  /// With splitBoundaryFirst, segments are first split where other edges end on them. With
-  /// splitAtG1Breaks as well, they are also split at their own corners.
+  /// With splitBoundaryFirst, segments are first split where segments of other faces end on them.
+  /// If splitAtG1Breaks is set as well, segments are also split at their own corners.
   ///
-  /// Returns true when segments were split or linked. Links that were decided by orientation don't
-  /// count.
+  /// Returns true when segments were split or linked. Links that were decided by the orientation of
+  /// the faces don't count.
   bool determineSegmentNeighbors(double adjacencyTolerance, double endPointTolerance,
                                  FaceSet const& faces, bool splitBoundaryFirst,
                                  bool splitAtG1Breaks);
-  /// Deletes short segments that aren't needed to close a corner of a face. Such a segment has no
-  /// neighbour, but the segments before and after it have neighbours that are linked with each
-  /// other. Segments longer than the tolerance stay. Returns whether any segment was deleted.
+  /// Deletes short segments at corners where three faces meet. A segment is deleted if it has no
+  /// neighbour and the two adjacent faces are already linked with each other at the corner.
+  /// Segments longer than the tolerance stay. Returns whether any segment was deleted.
   bool fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& faces);
   void fixCorruptSegmentNeighbors(double const& tolerance, bool unlinkOtherBodies);
   void adjustSegmentEndPoints(double const& tolerance);
@@ -210,8 +214,9 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/side_merging.cpp
   /// Joins consecutive segments that lie on the same side of the domain into one segment, in the
-  /// outer loops of faces. Where they have neighbours, the neighbours are joined as well, and the
-  /// two new segments are no longer linked. Returns whether anything changed.
+  /// outer loops of faces. If the segments have neighbours, the neighbours are joined into one
+  /// segment, too. The two new segments aren't linked with each other; the next search for
+  /// neighbours does that. Returns whether anything changed.
   bool mergeSegmentsOnDomainBoundaries(FaceSet const& faces);
 
   // body_normalize.cpp
@@ -227,8 +232,11 @@ class SHAPEKERNEL_EXPORT Body {
 
   // sewing/duplicate_faces.cpp
   /// Finds faces that cover the same region of the same shape. Returns a set of face indices for
-  /// each group of equal faces; the first face of a group is left out unless includeReference is
-  /// set. Unlike elsewhere, an empty `faces` means no faces.
+  /// each group of equal faces. The first face of a group is left out unless includeReference is
+  /// set. Faces without loops, and faces with almost no area, are never reported.
+  ///
+  /// With the parameter `faces`, only these faces are compared; here an empty set means no faces.
+  /// Without it, all faces are compared.
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference, FaceSet const& faces,
                                 ProgressReporter* reporter) const;
   Array<FaceSet> duplicateFaces(double tolerance, bool includeReference,
@@ -236,13 +244,15 @@ class SHAPEKERNEL_EXPORT Body {
   bool deleteDuplicateFaces(double tolerance, ProgressReporter* reporter);
 
   // body_cleanup.cpp
-  /// Deletes faces that have no more than this area. Returns the indices that they had.
+  /// Deletes faces whose area is not larger than minArea; see Face::isDegenerated. Returns the
+  /// indices that they had.
   Array<int> deleteEmptyFaces(double const& minArea);
   /// Deletes trim segments that are shorter than minLength. With keepLinked, segments that have a
   /// neighbour stay.
   ///
   /// A face whose outer loop loses all its segments is deleted if deleteEmptyFaces is set.
-  /// Otherwise the face gets a new loop along the four sides of its domain.
+  /// Otherwise the face gets a new loop along the four sides of its domain, and so does each face
+  /// that had no loops before.
   bool deleteShortSegments(double minLength, bool deleteEmptyFaces, bool keepLinked = false);
   bool clampTrimmingLoops(double maxDistance, double tolerance);
   void forceClosedTrimmingLoops(double tolerance);
@@ -256,11 +266,16 @@ class SHAPEKERNEL_EXPORT Body {
   /// `faces` selects the faces to work on. After the call it contains the new indices of these
   /// faces.
   ///
-  /// growDepth limits the cuts to faces near a corner that lies inside a side of another face. It
-  /// is the largest number of steps from face to face, beginning at such a corner; 0 means no
-  /// limit. With splitAtKnots, faces are also cut where knot lines of their neighbours end. For
-  /// these two options, a corner or knot line only counts where the normals of the two faces differ
-  /// by more than normalAngle, in degrees; 0 allows any angle.
+  /// With a growDepth of 0, all selected faces may be cut. A larger growDepth only allows cuts near
+  /// faces that have a corner of another face inside one of their sides. It is the largest number
+  /// of steps from such a face to its neighbours and on to theirs. If `faces` is empty, no such
+  /// steps are taken.
+  ///
+  /// With splitAtKnots, faces are also cut where knot lines of their neighbours end.
+  ///
+  /// normalAngle, in degrees, restricts growDepth and splitAtKnots: corners and knot lines are
+  /// ignored where the normals of the two faces differ by no more than this angle. With 0, none are
+  /// ignored.
   bool subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
                                double normalAngle, int growDepth, bool splitAtKnots,
                                ProgressReporter* reporter);
@@ -289,11 +304,12 @@ class SHAPEKERNEL_EXPORT Body {
 
   // body_copy.cpp
   void copy(Body const& source, Array<unsigned int> const& indices);
-  // The three functions below link copied faces. First, the copies of all faces are recorded; then
-  // the record is completed; then the links are set.
+  // The three functions below link copied faces with each other like their sources. `maps` records
+  // which copy was made of each surface, segment and sample. The first function is called for each
+  // face, then the second one once, then the third one for each face.
   static void setMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps& maps);
-  /// Sorts the record of copied objects, and makes copied samples share points in space where their
-  /// sources do.
+  /// Sorts the records in `maps`, so that copies can be looked up by their source. Makes copied
+  /// samples share a point in space where the original samples share one.
   static void completeMapEntries(FaceCopyMaps& maps);
   static void applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMaps const& maps);
   /// Returns copies of faces that belong to no body yet. They are linked with each other like their
@@ -312,36 +328,46 @@ class SHAPEKERNEL_EXPORT Body {
                                      double& sqrDeviation, double const& tolerance) const;
 
   // sewing/segment_splitting.cpp
-  /// Splits segments that have no neighbour, at the points where segments of other faces end on
-  /// them. With boundaryKnotPoints, splits them where knot lines of other faces end instead. With
-  /// splitAtG1Breaks, first splits segments at their corners.
+  /// Splits segments that have no neighbour. Splits them where segments of other faces end on them
+  /// or, with boundaryKnotPoints, where knot lines of other faces end on them.
   ///
-  /// The end of a segment or knot line only counts if the normals of the two faces differ by more
-  /// than normalAngle, in degrees; 0 allows any angle. changedFaces may be null. It receives the
-  /// faces whose segments were split at such ends. Returns whether any segment was split.
+  /// With splitAtG1Breaks, first splits segments at their own corners. This also splits segments
+  /// that have a neighbour, and removes their links.
+  ///
+  /// Ends of segments and knot lines are ignored where the normals of the two faces differ by no
+  /// more than normalAngle, in degrees. With 0, none are ignored.
+  ///
+  /// changedFaces receives the faces whose segments were split where others end on them. It may be
+  /// null. Returns whether any segment was split.
   bool splitBoundarySegments(FaceSet* changedFaces, double tolerance, double endPointTolerance,
                              FaceSet const& faces, double normalAngle, bool boundaryKnotPoints,
                              bool splitAtG1Breaks);
 
   // sewing/duplicate_faces.cpp
-  /// Returns whether surface b covers the region of surface a that is inside the outer loop of its
-  /// face. With compareBoxes, the boxes of both surfaces in space have to be equal as well.
+  /// Returns whether surface b covers the region of surface a that is inside the box of its face's
+  /// outer loop. Only the middle half of this region is tested. With compareBoxes, the boxes of
+  /// both surfaces in space have to be equal as well.
   bool checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
                               bool compareBoxes) const;
   bool checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
                               bool compareBoxes) const;
 
   // sewing/face_subdivision.cpp
-  /// Adds faces to a selection: the face of the segment `seed`, and the faces that are reached from
-  /// it in at most `depth` steps. The first step crosses the face of `seed` to the given side; each
-  /// further step crosses the next face from the side where it was entered to the opposite one.
-  /// Only the given `faces` are entered.
+  /// Adds faces to `selection`: the face of the segment `seed`, and faces that are reached from
+  /// there by crossing one face after the other. Each face is crossed from the side where it is
+  /// entered to the opposite side. Only the face of `seed` is crossed to the given `side`.
+  ///
+  /// At most `depth` faces are crossed in a row. Only faces in `faces` are entered. Returns whether
+  /// the last step reached any new face.
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
 
   // sewing/face_cutting.cpp
   /// Cuts the faces once at the corners of their neighbours. The pieces are appended to the body
   /// and added to `faces`. Returns whether any face was cut.
+  ///
+  /// savedLoops contains the loops that the faces had before the subdivision, by face index. The
+  /// entries of faces that are cut become null.
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
@@ -367,8 +393,12 @@ class SHAPEKERNEL_EXPORT Body {
 SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Body const& body);
 
 // split_propagation.cpp
-/// Continues the cuts of one surface in all other surfaces of the row. acceptDistance is how far
-/// apart, in space, the ends of a cut may be on the two sides of a shared edge.
+/// Continues the cuts of the surface `source` in all other surfaces of `records`. The records are
+/// the surfaces of one surface row, in order.
+///
+/// In the next surface, a cut continues at the closest point of the shared edge. If that point is
+/// farther away than acceptDistance, the cut isn't counted as continued; see `reached`. An
+/// acceptDistance below ten times distanceTolerance is raised to that value.
 SHAPEKERNEL_EXPORT void propagateSurfaceArrayValues(
     std::list<Body::SurfaceArrayPropagateData>& records,
     std::list<Body::SurfaceArrayPropagateData>::iterator source, double distanceTolerance,

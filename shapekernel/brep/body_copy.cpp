@@ -17,7 +17,7 @@ template <typename Source, typename T>
 class Notes {
  public:
   void add(Source const* source, T* value) { m_notes.emplace_back(source, value); }
-  /// Sorts by source. The values of one source keep their order.
+  /// Sorts the pairs by source. Values of the same source keep their order.
   void sort() { std::stable_sort(m_notes.begin(), m_notes.end(), isBefore); }
   /// Returns the value that was added last for a source, or null. sort() has to be called before.
   T* find(Source const* source) const {
@@ -81,9 +81,9 @@ void Body::applyMapEntriesForFaceCopy(Face const* source, Face* copy, FaceCopyMa
   if (copy->surface() != surface.get()) {
     geometry::Face* const owner = surface->faceBackRef();
     copy->setSurface(surface);
-    // setSurface has made the copied face the owner of its surface. If the source face doesn't own
-    // its surface, the copied face must not be an owner either, so the former owner gets the
-    // surface back.
+    // setSurface has made the copied face the owner of the surface: the face that faceBackRef()
+    // returns. If the source face isn't the owner of its surface, the copied face must not be the
+    // owner either. Then the former owner gets the surface back.
     if (owner && source->surface()->faceBackRef() != source) owner->setSurface(surface);
   }
   for (unsigned int side = 0; side < side::COUNT; ++side) {

@@ -63,7 +63,8 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   /// Deletes the cuts of one UV set, or all cuts when uvSet is 0xFFFFFFFF.
   void clearUvCutSegments(unsigned int uvSet);
   /// Finds the UV cuts that end on a trim segment, and adds the parameters of these points on the
-  /// segment to intersections[segment].
+  /// segment to intersections[segment]. If both ends of a cut are on the same segment, only the
+  /// start of the cut is added.
   void findUvCutSegmentsIntersections(
       std::map<TrimLoopSegment const*, Array<double>>& intersections, double tolerance) const;
 

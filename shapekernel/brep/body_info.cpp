@@ -97,8 +97,8 @@ void BodyInfo::reorderFaces(std::vector<unsigned int> const& order) {
     newIndices[old] = static_cast<unsigned int>(reordered.size());
     reordered.push_back(std::move(m_faceInfos[old]));
   }
-  // Updates the indices of the neighbours. An index that belongs to no record, as files can
-  // contain, becomes NO_ID.
+  // Updates the indices of neighbour faces. Files can contain indices for which there is no record;
+  // these become NO_ID.
   for (FaceInfo& info : reordered) {
     for (FaceInfo::NeighborInfo& neighbor : info.neighborInfos) {
       unsigned int& index = neighbor.neighborFaceIdx;

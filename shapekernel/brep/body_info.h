@@ -19,7 +19,9 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   static constexpr unsigned int UNTESSELLATED_FACE_START_TRIANGLE_IDX = 0xFFFFFFFF;
   static constexpr unsigned int EMPTY_FACE_START_TRIANGLE_IDX = 0xFFFFFFFE;
 
-  /// Bits for setInfoFromBody: what to fill in.
+  /// Bits for setInfoFromBody, which select its steps. RESIZE makes the number of records equal to
+  /// the number of faces. Without it, there may not be more records than faces. Each of the other
+  /// bits fills in the values that it names.
   static constexpr unsigned int RESIZE = 1;
   static constexpr unsigned int BOUNDING_BOXES = 4;
   static constexpr unsigned int NEIGHBORS = 8;
@@ -31,7 +33,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
     struct NeighborInfo {
       // index of the adjacent face; NO_ID if there is none in this body
       unsigned int neighborFaceIdx = NO_ID;
-      float maxAngle = 180;  // largest angle between the normals of the two faces
+      // largest angle between the normals of the two faces; -1 if the edge is too short to tell
+      float maxAngle = 180;
       Vec3<float> avgNeighborNormal;
       float maxNormalDeviation = 0;  // largest angle of the neighbour's normals to their mean
     };
@@ -75,8 +78,9 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
   void insertFaceInfo(int i, FaceInfo const& info, ZYLString const& fileOrigin);
   void insertFaceInfos(int i, BodyInfo const& other);
 
-  // The functions below return the shells as they were at the last updateShellIdMap. Insertions and
-  // setInfoFromDistribution don't update them.
+  // updateShellIdMap counts the faces of each shell. Call it after insertions and after
+  // setInfoFromDistribution, before the functions below it are used. Otherwise these functions miss
+  // new shells.
   void updateShellIdMap();
   int numFacesInShell(unsigned int id) const;
   std::vector<unsigned int> getShellIDs() const;

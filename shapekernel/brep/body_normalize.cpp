@@ -109,8 +109,8 @@ void clampLoops(Face& face) {
     if (segment.isEmpty()) return;
     Box const box = segment.boundingBox2D();
     if (within.contains(box.min) && within.contains(box.max)) return;
-    // Samples the curve with a tolerance of one percent of the margin. Very long curves get a
-    // larger tolerance, because they would need too many samples.
+    // Samples the curve to find out whether it leaves the box `within`. Very long curves are
+    // sampled with a larger tolerance, because they would need too many samples.
     segment.arcLength(
         parameters, points,
         std::max({0.01 * margin.x, 0.01 * margin.y, 1e-4 * (box.max - box.min).length()}));

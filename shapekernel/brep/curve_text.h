@@ -6,8 +6,9 @@
 
 namespace pxg::geometry {
 
-/// Prints the definition of a curve. Of curves with more than 20 control points, those in the
-/// middle are omitted.
+/// Prints the definition of a curve: its degree, control points and knots. Omits the middle control
+/// points of curves with more than 20. The text beforeKnots is printed between control points and
+/// knots.
 template <typename V>
 void printCurve(std::ostream& out, NURBSCurve<V> const& curve, char const* beforeKnots) {
   if (curve.isEmpty()) {

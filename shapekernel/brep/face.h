@@ -102,8 +102,8 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool deleteShortSegments(double const& minLength, bool keepLinked = false);
   void forceClosedTrimmingLoops(double tolerance);
   void simplifyTrimmingLoops();
-  /// Lowers the multiplicity of inner knots in the surface and the segments where it exceeds the
-  /// degree.
+  /// Lowers the multiplicity of inner knots so that it doesn't exceed the degree. Does this for the
+  /// surface and for all segments.
   void limitKnotMultiplicity(double const& tolerance);
 
   // face_boxes.cpp
@@ -133,11 +133,11 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   bool isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
   /// Returns whether a segment lies on a side of the domain, on the whole side or on a piece of it.
   bool isOnDomainBoundary(TrimLoopSegment const* segment, double tolerance) const;
-  /// Returns true when the area of the surface, or the area of the region inside loop 0, is not
-  /// larger than minArea.
+  /// Returns true when the surface is empty or its area is smaller than minArea, or when the area
+  /// of the region inside loop 0 is not larger than minArea.
   bool isDegenerated(double const& minArea) const;
-  /// Reparametrizes the surface so that its domain is the unit square, and moves all curves in the
-  /// domain along. Does nothing for a face without loops.
+  /// Reparametrizes the surface so that its domain is the unit square, and maps all curves in the
+  /// domain to the new parameters. Does nothing for a face without loops.
   void normalizeDomain();
   /// Finds the segments that lead farther than maxDistance away from the box of the surface, and
   /// moves their control points into the domain. Returns whether any segment changed.
@@ -150,15 +150,18 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// Flips the normal of the face by reversing the parameter u or v of its surface. The loops keep
   /// their shape in space.
   virtual void changeOrientation(bool inU);
-  /// Reverses segments until each begins where the one before it ends. Unless segmentsOnly is set,
-  /// also reverses loops that run in the wrong direction. Then also flips the face if its normal is
-  /// opposite to the cross product of the directions of u and v. Returns true when a loop or the
-  /// face was reversed.
+  /// Reverses segments until each begins where the one before it ends. With segmentsOnly, does
+  /// nothing else and returns false.
+  ///
+  /// Otherwise also reverses loops that run in the wrong direction, and flips the face if its
+  /// normal is opposite to the cross product of the directions of u and v. Returns whether a loop
+  /// or the face was reversed.
   bool fixOrientation(bool segmentsOnly);
 
   // loop_area.cpp
-  /// Straightens segments of loop 0 that meet on a collapsed side of the domain (a side that is a
-  /// single point in space).
+  /// Corrects corners of loop 0 on a collapsed side of the domain (a side that is a single point in
+  /// space). Where two straight segments meet on such a side, each of them is moved so that it
+  /// reaches the side at a right angle.
   void fixClosedCornerLoop();
 
   // sewing/segment_match.cpp

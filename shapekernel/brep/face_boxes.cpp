@@ -127,8 +127,8 @@ void Face::Surface::invalidateBoundingBox(int boxes) const {
   outdateBoxesOfFaces(boxes);
 }
 
-/// Marks the boxes of all faces that use the surface. The 2D boxes of loops stay valid, because the
-/// loops don't move in the domain.
+/// Marks the boxes of all faces that use this surface as outdated. The 2D boxes of their loops stay
+/// valid, because a change of the surface doesn't move the loops in the domain.
 void Face::Surface::outdateBoxesOfFaces(int boxes) const {
   for (Face const* face = m_faceBackRef; face; face = face->m_nextSharer) {
     face->outdateOwnBoxes(boxes & BOXES_2D);
@@ -151,8 +151,9 @@ void Face::TrimLoop::outdateBoxesBelow(bool with2D) const {
   }
 }
 
-// The functions below always mark the 3D box as outdated. with2D says whether the 2D box is
-// outdated, too: a change in the domain always changes the position in space.
+// The functions below mark the 3D box of a segment, loop or face as outdated, and the 3D boxes of
+// the loop and face that contain it. The 2D boxes are only marked when a curve has changed in the
+// domain. BOXES_2D or with2D tells whether that is the case.
 
 void Face::TrimLoopSegment::invalidateBoundingBox(int boxes) const {
   NURBSCurve::invalidateBoundingBox(boxes);

@@ -68,9 +68,9 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
   m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, std::min(tolerance, 0.1), isAlongSides);
 }
 
-// Tests whether the segment spans the domain in u or v, and whether one of its ends is at
-// domain.min or domain.max. Every side of the domain has such an end. A line through the middle of
-// the domain doesn't, so it isn't taken for a side.
+// Tests whether the segment spans the domain in u or v, and whether it begins or ends at one of the
+// corners domain.min and domain.max. Each side of the domain has one of these corners as an end,
+// but a line through the middle of the domain has not.
 bool Face::isIdenticalToDomainBoundary(TrimLoopSegment const* segment, double tolerance) const {
   if (!isOnSurface(*segment)) return false;
   return holdsWithinWidths(*segment->surface(), tolerance, [&](Uv const& widths) {
@@ -164,8 +164,9 @@ bool Face::clampTrimmingLoops(double maxDistance, double tolerance) {
   return changed;
 }
 
-// Only moves ends that are close in the domain as well. Near a pole or a seam, points that meet in
-// space can lie far apart in the domain, and moving them would change the shape of the loop.
+// Only moves ends that are close to each other both in space and in the domain. Near a pole or a
+// seam, points that meet in space can lie far apart in the domain, and moving them would change the
+// shape of the loop.
 void Face::adjustSegmentEndPoints(double const& tolerance) {
   if (m_surface->isEmpty()) return;
   Uv const widths = domainWidths(*m_surface, tolerance);

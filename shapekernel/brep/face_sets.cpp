@@ -22,9 +22,11 @@ void freeSamples(Face::TrimLoopSegment& segment) {
   for (int i = 0; i < segment.numSampleSlots(); ++i) segment.sampleSlot(i).fullClear();
 }
 
-/// Returns the faces that are connected with a start face through linked segments, and marks them
-/// in isReached. Always visits the face with the lowest known index next, so that the result
-/// doesn't depend on the order of the links.
+/// Returns the start face and all faces that are connected with it through linked segments,
+/// directly or through other faces. Marks them in isReached.
+///
+/// Each step adds the face with the lowest index among those that have been reached but not yet
+/// added. This way, the order of the result doesn't depend on the order of the links.
 Array<unsigned int> connectedFaces(Body const& body, unsigned int start,
                                    std::vector<bool>& isReached) {
   Array<unsigned int> faces;

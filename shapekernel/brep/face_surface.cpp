@@ -7,20 +7,22 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Two corners of a neighbouring surface, one of which coincides with a given corner of this
-/// surface. Which one it is depends on the side of the neighbour that is linked: sameBound for the
-/// side that side::atSameBound returns, otherBound for the opposite side. The numbers are indices
-/// into the result of cornersOf.
+/// Two corners of a neighbouring surface. They are compared with a corner of this surface to find
+/// out which side of the neighbour is linked to a given side of this surface. If corner sameBound
+/// is closer, the linked side is the one that side::atSameBound returns. If corner otherBound is
+/// closer, the linked side is the opposite one. The numbers are indices into the result of
+/// cornersOf.
 struct Candidates {
   int sameBound, otherBound;
 };
 
-/// The two corners of the neighbour that a corner of this surface is compared with. The column is
-/// the orientation code of the link. The row depends on the side of this surface that is linked:
+/// The two corners of the neighbour that are compared with a corner of this surface. The column is
+/// the orientation code of the link. The row depends on the linked side of this surface, and also
+/// determines which corner of this surface is compared:
 ///
-///   row 0: TOP or BOTTOM; compares corner 0
-///   row 1: LEFT or RIGHT; compares corner 0
-///   row 2: LEFT or RIGHT, when corners 0 and 2 coincide; compares corner 1
+///   row 0: TOP or BOTTOM; corner 0
+///   row 1: LEFT or RIGHT; corner 0
+///   row 2: LEFT or RIGHT, when corners 0 and 2 of this surface coincide; corner 1
 constexpr Candidates CANDIDATES[3][4] = {
     {{0, 1}, {2, 3}, {0, 2}, {1, 3}},
     {{0, 2}, {1, 3}, {0, 1}, {2, 3}},
@@ -209,9 +211,11 @@ void Face::Surface::NeighborIterator::advance() {
   if (m_next && hasPassedNext()) m_next = nullptr;
 }
 
-/// Returns whether the walk has entered the next surface through the same side before, and would
-/// never end. This is only possible where several sides of one surface are linked to the next
-/// surface. In this rare case, the walk is repeated from its start to find out.
+/// Returns whether the walk has already entered the next surface through the same side. The walk
+/// would then repeat itself for ever, so it has to stop.
+///
+/// This is only possible where several sides of the current surface are linked to the next one.
+/// Only then, the surfaces that the walk has passed are visited again to find out.
 bool Face::Surface::NeighborIterator::hasPassedNext() const {
   int numLinks = 0;
   for (unsigned int side = 0; side < side::COUNT; ++side) {

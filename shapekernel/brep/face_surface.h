@@ -19,8 +19,8 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
  public:
   class NeighborIterator;
 
-  /// Copies the shape and the transforms, and empties the sample slots. Neighbours and arc-length
-  /// samples of this surface stay.
+  /// Copies the shape and the transforms. This surface keeps its neighbours, its arc-length samples
+  /// and the samples in slot 0. All other sample slots are removed.
   Surface& operator=(Surface const& other);
   // Replace the shape like the NURBSSurface functions of the same names, and mark the boxes that
   // depend on the surface as outdated.
@@ -49,11 +49,14 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   unsigned int nonConstNeighborOrientation(unsigned int side) const {
     return m_neighborOrientations[side];
   }
-  /// Returns the side of the neighbour that is linked to this side. Returns 0xFFFFFFFF when there
-  /// is no neighbour, no link back, or no way to tell which of several sides it is.
+  /// Returns the side of the neighbour that is linked to the given side of this surface. Returns
+  /// 0xFFFFFFFF when there is no neighbour, or when the neighbour isn't linked back. Also returns
+  /// 0xFFFFFFFF when several sides of the neighbour are linked to this surface and can't be told
+  /// apart.
   unsigned int neighborSide(unsigned int side) const;
-  /// Finds the neighbour's side by comparing corners in space, for a neighbour that is linked to
-  /// this surface on two sides.
+  /// Returns the side of the neighbour that is linked to the given side of this surface. Used when
+  /// two sides of the neighbour are linked to this surface. Compares corners in space to decide
+  /// between them, and returns 0xFFFFFFFF when that isn't possible.
   unsigned int neighborSide(unsigned int side, Surface const* neighbor) const;
   /// Sets the neighbour of one side. The neighbour's own link back has to be set by another call. A
   /// former neighbour loses its link to this side. For the orientation code see side.h.
@@ -97,9 +100,9 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   Surface() = default;
   Surface(Surface const& other) = delete;
 
-  /// Prepares the links for reversing the parameter u (axis 0) or v (axis 1): swaps the neighbours
-  /// of the two sides between which this parameter runs, and updates the orientation codes on the
-  /// other two sides.
+  /// Updates the links before the parameter u (axis 0) or v (axis 1) is reversed. The two sides at
+  /// the lower and upper bound of this parameter swap their neighbours. The other two sides get new
+  /// orientation codes, because they will run in the opposite direction.
   void reverseLinks(int axis);
   void clearNeighbors();
   void outdateBoxesOfFaces(int boxes) const;

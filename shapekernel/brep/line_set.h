@@ -141,7 +141,8 @@ class SHAPEKERNEL_EXPORT LineSet {
     array.push_back(value);
     return size(array) - 1;
   }
-  /// Returns the position behind the last index of a strip.
+  /// Returns the position in the index array at which a strip ends: one more than the position of
+  /// its last index.
   unsigned int stripEnd(unsigned int strip) const {
     return strip + 1 < numStrips() ? m_strips[strip + 1] : numIndices();
   }
@@ -183,8 +184,8 @@ class SHAPEKERNEL_EXPORT LineSet::StripIterator {
   unsigned int m_position = 0;
 };
 
-/// Iterates over the segments of all strips. Between two strips with segments it can stop at an
-/// empty strip; valid() is false there, and the iterator may not be dereferenced.
+/// Iterates over the segments of all strips. The iterator also visits strips without segments,
+/// except the last strip. There valid() is false, and the iterator may not be dereferenced.
 class SHAPEKERNEL_EXPORT LineSet::SegmentIterator {
  public:
   Vec2<unsigned int> operator*() const { return *m_segment; }

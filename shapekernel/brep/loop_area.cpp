@@ -1,5 +1,5 @@
-// Recognizes loops that enclose no area, and straightens segments that meet on a collapsed side of
-// the domain.
+// Recognizes loops that enclose no area, and corrects corners of loops on a collapsed side of the
+// domain.
 
 #include <algorithm>
 

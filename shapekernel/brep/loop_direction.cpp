@@ -112,9 +112,9 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
       if (length > longest && isUsable(between)) {
         longest = length;
         middle = between;
-        // Steps only a little ahead along the edge, because the whole edge may lead half around a
-        // cylinder. The direction to its end would then differ much from the direction at
-        // `between`.
+        // Steps only a little ahead from the middle of the edge. The whole edge may lead half
+        // around a cylinder, and then the direction to its end would differ much from the direction
+        // at its middle.
         step = 1e-3 * (polygon[i] - between);
       }
     }
@@ -142,7 +142,7 @@ std::optional<bool> isNormalRight(Face::Surface const& surface, Array<Uv> const&
   return {};
 }
 
-/// A segment of the loop, with its two end points in the domain and in space.
+/// A segment of a loop, with its two end points in the domain and in space.
 struct SegmentEnds {
   Segment* segment;
   Uv uvs[2];

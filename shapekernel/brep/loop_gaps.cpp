@@ -68,9 +68,9 @@ struct End {
   }
 };
 
-/// Closes the gap that a deleted short segment leaves, by moving the ends of the segments before
-/// and after it. These two may still run in the wrong direction, so the class finds out which of
-/// their ends are at the gap.
+/// Closes the gap that a deleted short segment leaves in a loop, by moving the ends of the segments
+/// before and after the gap. These two segments may still run in the wrong direction, so the class
+/// finds out which of their ends are at the gap.
 class GapClosing {
  public:
   GapClosing(Surface const& surface, Segment const& deleted, double minLength)

@@ -15,11 +15,11 @@ namespace pxg::geometry {
 
 namespace lengths {
 
-// Edges between faces.
+// Lengths for comparing, linking and sampling the edges between faces.
 
 /// Edges that are no farther apart than this are the same edge, even if another edge is closer.
 constexpr double SAME_EDGE = 1e-4;
-/// If two edges are at least this far apart, a closer partner is looked for before they are linked.
+/// If two edges are at least this far apart, they are only linked after a search for a closer edge.
 constexpr double LOOSE_EDGE = 1e-3;
 /// Edges that are closer than this lie on each other, so their distances can't tell which two
 /// belong together.
@@ -28,8 +28,8 @@ constexpr double AMBIGUOUS_EDGES = 0.01;
 constexpr double EDGE_SEARCH = 5e-4;
 /// Sides of surfaces that are shorter than this get no neighbours.
 constexpr double SHORTEST_SIDE = 0.5;
-/// Links along edges that are shorter than this are often wrong. They only help to decide whether
-/// two faces agree in orientation if all edges of one of the faces are that short.
+/// Links along edges that are shorter than this are often wrong. When faces are grouped by their
+/// orientation, such a link only counts if all edges of one of its two faces are that short.
 constexpr double SHORTEST_ORIENTING_EDGE = 0.25;
 /// The angle between two faces isn't measured across edges that are shorter than this.
 constexpr double SHORTEST_MEASURED_EDGE = 0.01;
@@ -40,7 +40,7 @@ constexpr double ROUGH_SAMPLING = 0.1;
 /// samplingTolerance.
 constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
 
-// Faces.
+// Lengths for faces, their surfaces and their trim curves.
 
 /// A surface is closed when its opposite sides are closer than this.
 constexpr double CLOSED_SURFACE = 1e-4;
@@ -51,13 +51,15 @@ constexpr double WIDE_POINT = 1e-3;
 /// Trim curves that lead farther away from their surface than this are moved back onto it.
 constexpr double FAR_FROM_SURFACE = 100;
 
-// Meshes.
+// Lengths for the tessellation of surfaces into meshes.
 
-/// If a trim curve crosses a sample line closer to an existing sample than this, that sample is
-/// moved to the crossing, and no new one is added. Applies only to meshes without a limit on their
-/// distance from the surface; see NEAR_SAMPLE_FRACTION.
+/// If a trim curve crosses a sample line closer to an existing sample than this, the existing
+/// sample is moved to the crossing, and no new sample is added. Used only for meshes that may have
+/// any distance from their surface; for all others see NEAR_SAMPLE_FRACTION.
 constexpr double NEAR_SAMPLE = 0.01;
-/// A surface row ends where the sides of two neighbouring surfaces are farther apart than this.
+/// When a body is meshed, a surface row ends where the sides of two neighbouring surfaces are
+/// farther apart than this. Sample lines and cuts count as continued in the next surface if the gap
+/// is no larger.
 constexpr double SIDE_GAP = 0.1;
 /// For cells of a surface that are folded in space: the points of such a cell are rounded onto a
 /// raster with the step CELL_RASTER, and points within SAME_CELL_POINT of each other are merged.
@@ -74,7 +76,8 @@ constexpr double POINT_FRACTION = 0.01, MERGE_FRACTION = 5e-6;
 /// If a mesh has to stay closer to its surface than this, the coordinates are assumed to be in a
 /// unit that is larger than a millimetre.
 constexpr double FINE_MESH = 0.01;
-/// Trim curves touch each other if they are closer than this fraction of maxDist.
+/// Trim curves touch each other if they are closer than this fraction of maxDist, the largest
+/// distance that a mesh may have from its surface.
 constexpr double TOUCH_FRACTION = 1e-3;
 /// If a trim curve crosses a sample line close to an existing sample, that sample is moved to the
 /// crossing, and no new one is added. "Close" means this fraction of maxDist, the largest distance

@@ -24,7 +24,8 @@ int enabledFeatures(Parametric const& p) {
 }
 
 /// Enables evaluation features for the surfaces, trim segments and UV cuts of faces. The destructor
-/// disables those that weren't enabled before. The body and its faces must exist until then.
+/// disables the features that weren't enabled before, so the body and its faces must outlive this
+/// object.
 class PreparedEvaluation {
  public:
   /// Prepares the listed faces, or all faces when the list is empty. `features` are bits for

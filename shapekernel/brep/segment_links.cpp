@@ -18,8 +18,8 @@ void Face::TrimLoopSegment::setNeighbor(TrimLoopSegment* other) {
   if (othersFormer && othersFormer != this && othersFormer->m_neighbor == other) {
     othersFormer->m_neighbor = nullptr;
   }
-  // This comes last: when `other` is null, the reference that is removed here may be the only one
-  // that keeps this segment alive.
+  // Removes the link of the former neighbour last. When `other` is null, that link may be the only
+  // reference that keeps this segment alive.
   if (former && former != other && former->m_neighbor == this) former->m_neighbor = nullptr;
 }
 

@@ -18,7 +18,7 @@ class SHAPEKERNEL_EXPORT Face::PointAkku final : public Shared {
     m_sum += p * times;
     m_numPoints += times;
   }
-  /// Returns the mean, or (0, 0, 0) when no point has been added.
+  /// Returns the mean of the added points, or (0, 0, 0) when no point has been added.
   Vec3<double> point() const {
     return m_numPoints > 0 ? m_sum / double(m_numPoints) : Vec3<double>();
   }

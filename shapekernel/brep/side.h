@@ -42,9 +42,9 @@ inline constexpr unsigned int CROSSED = 2;   // one side runs along u, the other
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
-/// Returns one of the two sides of the neighbour to which the given side may be linked: the one at
-/// the same bound, upper or lower. The other possible side is the opposite one. The orientation
-/// code can't tell which of the two it is.
+/// Returns the side of the neighbour that is at the same bound, upper or lower, as the given side.
+/// The given side is linked either to this side of the neighbour or to the opposite one. The
+/// orientation code can't tell which, because it is the same in both cases.
 constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
   return isCrossed(orientation) ? side ^ 3 : side;
 }

@@ -33,8 +33,10 @@ struct CurveSamples {
 /// surface.
 CurveSamples sampleSegment(Face::TrimLoopSegment const& segment, double tolerance);
 
-/// Returns an upper bound for the distance between a curve and the chords of its samples. It is the
-/// largest distance of a sample from the line between the two samples next to it.
+/// Estimates the largest distance between a curve and the chords of its samples. The result is the
+/// largest distance of a sample from the line between the two samples next to it. This is usually
+/// more than the true distance, because that line skips a sample. Returns 0 for fewer than three
+/// samples.
 double largestSagitta(std::span<Vec3<double> const> samples);
 
 /// The point on a polyline of samples that is closest to a query point.

@@ -58,25 +58,31 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   TrimLoopSegment* splitSegment(TrimLoopSegment* segment, double const& t);
   /// Joins consecutive segments into one where they meet exactly and have no neighbours.
   void simplify();
-  /// Reparametrizes the segments so that their ranges follow each other from 0 to 1.
+  /// Reparametrizes the segments so that their ranges follow each other from 0 to 1. Does nothing
+  /// when the widths of their ranges already add up to 1.
   void normalize();
 
   // loop_direction.cpp
   /// Reverses the direction of the loop: each segment, and the order of the segments.
   void swapDirection();
   /// Sets orientationOk to whether the loop runs in the right direction: counter-clockwise for
-  /// loopIndex 0, clockwise for holes. For loop 0, also sets normalOk to whether the surface's
-  /// normal agrees with the directions of u and v. When the direction can't be determined,
-  /// orientationOk keeps the value that it had; normalOk is then true.
+  /// loopIndex 0, clockwise for holes. A loop that encloses no area counts as right for loopIndex
+  /// 0, and as wrong for holes. If such a loop is also very short, or if the surface is empty,
+  /// orientationOk keeps the value that it had.
+  ///
+  /// For loop 0, also sets normalOk to whether the surface's normal agrees with the directions of u
+  /// and v. For holes, and when this can't be determined, normalOk becomes true.
   void determineOrientation(bool& orientationOk, bool& normalOk, int loopIndex) const;
-  /// Reverses segments until each begins where the one before it ends.
+  /// Reverses segments until each begins where the one before it ends. Calls deleteEqualSegments
+  /// first.
   void fixSegmentOrientations();
   /// Deletes each segment that is the same curve as the one before it.
   void deleteEqualSegments();
 
   // loop_gaps.cpp
   /// Deletes segments that are shorter on the surface than minLength, and joins the ends next to
-  /// them. Returns whether any were deleted.
+  /// them. Segments on a collapsed side of the domain stay, because the loop needs them. Returns
+  /// whether any were deleted.
   ///
   /// With keepLinked, segments with a neighbour stay. Otherwise a small hole could disappear from
   /// this face, although the adjacent faces inside the hole remain.
@@ -106,6 +112,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   /// Marks the boxes of the loop and its face as outdated, but not those of the segments. Segments
   /// call this after they have changed.
   void outdateOwnBoxes(bool with2D) const;
+  /// Marks the boxes of the loop and of its segments as outdated, but not those of the face. With
+  /// with2D, also marks the boxes in the domain.
   void outdateBoxesBelow(bool with2D) const;
 
   Array<SmartPtr<TrimLoopSegment>> m_segments;

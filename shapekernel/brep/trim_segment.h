@@ -31,8 +31,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
                                                        public Shared {
  public:
   // trim_segment.cpp
-  // Copy the shape, the loop and the neighbour. The copy shares the points in space of the samples,
-  // and the 3D curve, with its source.
+  // Copy the shape, the loop and the neighbour. The copy uses the same 3D curve as its source, and
+  // its samples share their points in space with the samples of the source.
   TrimLoopSegment(TrimLoopSegment const& other);
   TrimLoopSegment& operator=(TrimLoopSegment const& other);
   ~TrimLoopSegment() override;
@@ -80,7 +80,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   void boundaryPoints(Vec3<double>& start, Vec3<double>& end) const;
   void boundaryPoints(Vec3<double>& start, Vec3<double>& end, Vec2<double>& start2D,
                       Vec2<double>& end2D) const;
-  /// Reverses the curve. The stored samples and the 3D curve are not reversed.
+  /// Reverses the curve, and updates hasNeighborSameOrientation on both sides of the link. The
+  /// stored samples and the 3D curve keep their direction.
   void swapDirection() override;
 
   // segment_links.cpp
@@ -97,9 +98,9 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
 
   // face_boxes.cpp
   BoundingBox<Vec2<double>> const& boundingBox2D() const { return boundingBox(); }
-  /// Returns the box of samples of the segment in space. The box is computed with the tolerance of
-  /// the first call and then kept until the segment changes; tolerances of later calls have no
-  /// effect.
+  /// Returns the box of the segment in space, computed from samples of the segment. The box is
+  /// computed with the tolerance of the first call and then kept until the segment changes;
+  /// tolerances of later calls have no effect.
   BoundingBox<Vec3<double>> const& boundingBox3D(double tolerance) const;
   /// Computes the box in space anew. The two arrays receive the samples that it was computed from.
   void computeBoundingBox3D(Array<double>& parameters, Array<Vec3<double>>& points,

@@ -48,9 +48,10 @@ class SHAPEKERNEL_EXPORT WireSet {
   /// Moves all wires of `cut` back into this set. Takes the same indices as the cutWires call that
   /// removed them.
   void restoreWireSet(WireSet& cut, Array<unsigned int> const& indices);
-  // Move all wires of another set into this one and leave the other set empty. With a groupId of
-  // 0xFFFFFFFF the moved wires keep their groups, which get new ids; otherwise all of them join the
-  // group with this id, and keep their position in space.
+  // Move all wires of another set into this one and leave the other set empty. If groupId is
+  // 0xFFFFFFFF, the moved wires keep their groups, and these groups get new ids. Otherwise all
+  // moved wires join the group with this id. They keep their position in space even if that group
+  // has a transform.
   void appendWireSet(WireSet& other, unsigned int groupId);
   void insertWireSet(unsigned int position, WireSet& other, unsigned int groupId);
   /// Removes all wires and group transforms.

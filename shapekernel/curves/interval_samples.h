@@ -14,7 +14,7 @@ inline constexpr int MOST_SAMPLES = 1 << 20;
 /// Calls add(parameter) with rising parameters from start to end.
 ///
 /// countOf(interval) returns the number of steps for a whole knot interval. An interval that lies
-/// only partly between start and end gets the corresponding fraction of these steps.
+/// only partly between start and end gets fewer steps.
 template <typename CountOf, typename Add>
 void sampleIntervals(std::span<double const> knots, double start, double end, CountOf countOf,
                      Add add) {

@@ -77,16 +77,17 @@ double factorOfRightPoint(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }
 
-/// Removes points from rows without moving all later points each time. The first m_numFinal points
-/// are at their final index. Behind them lies a gap of m_gap removed points, and later points are
-/// moved across it only when they are needed.
+/// Removes points from rows without moving all later points each time. The removed points leave a
+/// gap of m_gap points behind the first m_numFinal points. Later points are moved across the gap
+/// only when they are needed.
 class ShrinkingRows {
  public:
   ShrinkingRows(PointRows const& points, int count) : m_points(points), m_count(count) {}
 
   int count() const { return m_count; }
 
-  /// Moves all points before `end` to their final index.
+  /// Moves points across the gap, so that each point with an index below `end` is stored at this
+  /// index. Has to be called before these points are read or removed.
   void moveToFinalIndex(int end) {
     if (m_gap == 0) m_numFinal = std::max(m_numFinal, end);
     for (; m_numFinal < end; ++m_numFinal) copyPoint(m_points, m_numFinal, m_numFinal + m_gap);
@@ -143,8 +144,8 @@ bool isWithinTolerance(PointRows const& rows, int first, std::span<double const>
 }
 
 /// Removes one copy of an inner knot if the curve then moves by no more than the tolerance;
-/// otherwise returns false and changes nothing. `end` is the index after the last control point
-/// that the copy affects.
+/// otherwise returns false and changes nothing. `end` is the index of the last control point that
+/// the copy affects, plus 2: the check also reads the point after that one.
 ///
 /// The insertion of a knot replaces some control points by weighted means of neighbouring ones.
 /// This function reverses that: from the present points it computes the points before the
@@ -207,9 +208,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   return true;
 }
 
-/// Removes one copy of the first or last knot, together with its control point, if that point lies
-/// within the tolerance of the next one. Returns false if it doesn't, or if no knot interval would
-/// be left. `remaining` is the knot vector without the copy.
+/// Removes one copy of the first or last knot, together with the control point next to the end
+/// point, if these two points lie within the tolerance of each other. Returns false if they don't,
+/// or if no knot interval would be left. `remaining` is the knot vector without the copy.
 bool removeEndCopy(KnotVector const& remaining, bool atStart, double tolerance,
                    PointRows const& points, ShrinkingRows& rows) {
   static constexpr double DIFFERENCE[] = {1, -1};

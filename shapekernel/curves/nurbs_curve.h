@@ -204,8 +204,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // The functions below are defined in detail/evaluation.h.
 
   // Compute the point at the parameter t, and its first and second derivative. On a periodic curve,
-  // t is first moved into the domain by whole periods. On other curves, a parameter outside the
-  // domain continues the polynomials of the first or last piece.
+  // a t outside the knots is first moved between the first and the last knot, by multiples of the
+  // distance between these two. On other curves, a parameter outside the domain continues the
+  // polynomials of the first or last piece.
   //
   // Derivatives may jump at a knot. There, the functions return those of the piece before the knot
   // if the feature EVAL_BEZIER is on, otherwise those of the piece after it.
@@ -270,7 +271,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Returns the bounding box of the control points. It may be larger than the curve.
   BoundingBox<Point> const& boundingBox() const;
   /// Sets the flag isClosed, and returns it. A curve counts as closed if it is clamped at both ends
-  /// and its end points lie within the tolerance of each other.
+  /// and its end points lie within the tolerance of each other. On a rational curve, the end points
+  /// are multiplied by their weights before they are compared.
   bool checkAndSetClosed(double tolerance);
 
   // The functions below are defined in detail/projection.h.
@@ -326,8 +328,10 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// as possible.
   ///
   /// With cutAtCorners, the curve is first cut at its G1 discontinuities, and each part is divided
-  /// separately. pieceStarts receives the index in `parameters` at which each part begins, and
-  /// finally the index of the last parameter.
+  /// separately. Where two parts meet, the parameter is appended twice: as the end of one part and
+  /// as the start of the next. The end is left out if the part is shorter than half a step.
+  /// pieceStarts receives the index in `parameters` at which each part begins, and finally the
+  /// index of the last parameter.
   void arcLengthParametrization(Array<double>& parameters, Array<int>& pieceStarts, double step,
                                 double tolerance, double t0, double t1, bool cutAtCorners) const;
   void arcLengthParametrization(Array<double>& parameters, Array<int>& pieceStarts, double step,
@@ -348,7 +352,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   // the degree, or above degree + 1 at the end knots.
 
   /// Adds `count` copies of the knot t. Returns t, or the existing knot if t lies within the
-  /// tolerance of one.
+  /// tolerance of one. If t lies outside the knots, adds nothing and returns the nearest knot.
   double insertKnot(double t, int count);
 
   void insertKnots(Array<int> const& knotIndices, Array<int> const& counts);
@@ -359,10 +363,14 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void minimizeKnots(double tolerance);
   /// Reduces the multiplicities of inner knots to the degree, and those of the end knots to one
   /// more than the degree.
+  ///
+  /// If the curve has a gap larger than the tolerance at an inner knot, the shape changes: all
+  /// knots are replaced by equally spaced ones over [0, 1].
   void limitKnotMultiplicity(double tolerance);
 
-  // Convert the definition without changing the shape: to a clamped knot vector, to Bezier
-  // segments, to a higher degree, or to the domain [a, b]. The first two return this curve.
+  // Convert the definition: to a clamped knot vector, to Bezier segments, to a higher degree, or to
+  // the domain [a, b]. The first two return this curve. The shape stays, unless the last three find
+  // a gap in the curve; see limitKnotMultiplicity.
   NURBSCurve& makeEndPointInterpolation();
   NURBSCurve& makeBezierSpline();
   void increaseDegree(int by);
@@ -386,7 +394,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   virtual void swapDirection();
   /// Joins two curves. The second domain must begin where the first one ends, and the end points
   /// must coincide unless skipEndPointTest is set. Returns an empty curve if these conditions don't
-  /// hold.
+  /// hold. If one of the curves is empty, returns the other one.
   static NURBSCurve concat(NURBSCurve const& first, NURBSCurve const& second,
                            bool skipEndPointTest);
 
@@ -399,7 +407,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                                  double t0, double t1);
   static NURBSCurve createEllipse(Point const& centre, Point const& axisX, Point const& axisY,
                                   double t0, double t1);
-  /// Creates an arc of an ellipse from angle a0 to a1, in radians.
+  /// Creates an arc of an ellipse from angle a0 to a1, in radians. If the angles differ by no more
+  /// than 0.1, the result is a straight line between the ends of the arc.
   static NURBSCurve createArc(Point const& centre, Point const& axisX, Point const& axisY,
                               double a0, double a1, double t0, double t1);
 
@@ -594,8 +603,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   template <typename WeightAt>
   void setWeights(int count, WeightAt weightAt);
 
-  /// On a periodic curve, moves a parameter by whole periods until it lies between the first and
-  /// last knot. On other curves, returns it unchanged.
+  /// On a periodic curve, moves a parameter between the first and the last knot, by multiples of
+  /// the distance between these two. On other curves, returns it unchanged.
   double wrapped(double t) const;
   /// The point on the curve, followed by the derivatives up to the given order.
   template <int Order>

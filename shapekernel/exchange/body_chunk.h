@@ -95,7 +95,11 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   void encodeTessConfig(TessellatorConfig const& bodyConfig,
                         std::map<unsigned int, TessellatorConfig> const& faceConfigs,
                         bool multiChunk) const;
-  /// Restores the settings. Faces that the block doesn't contain keep their entry.
+  /// Restores the settings. Faces that the block doesn't contain keep their entry. In bodyConfig
+  /// and in all other entries, settings that aren't stored get their default values.
+  ///
+  /// The distance within which mesh points are merged isn't stored either. It is derived from the
+  /// largest distance between mesh and surface, for bodyConfig even if there is no block.
   bool decodeTessConfig(TessellatorConfig& bodyConfig,
                         std::map<unsigned int, TessellatorConfig>& faceConfigs) const;
 
@@ -136,7 +140,8 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   unsigned long long sizeOfUncompressedArcLengthParams() const;
   unsigned long long sizeOfUncompressedReferenceUvs() const;
 
-  // Return the newest version of each kind of block that this library can read.
+  // Return the version of each kind of block that this library writes. hasInvalidDataChunks reports
+  // blocks of newer versions.
   static int maxSupportedComprBodyVersion();
   static int maxSupportedComprBodyInfoVersion();
   static int maxSupportedComprBodyUvsVersion();

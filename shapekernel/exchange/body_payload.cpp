@@ -65,8 +65,9 @@ struct HeaderBodyData {
 };
 static_assert(sizeof(HeaderBodyData) == 48);
 
-/// Reads the header. In version 1 it had only four widths, of four bytes each. The other widths had
-/// fixed values.
+/// Reads the header. Version 1 stored only the first four widths of integers, surfaceIdxSize to
+/// segmentIdxSize, and used four bytes for each of these widths. All other integers had fixed
+/// widths.
 HeaderBodyData readHeader(PayloadReader& in) {
   auto header = in.value<HeaderBodyData>();
   if (header.version != 1) return header;
@@ -411,7 +412,8 @@ void BodyRecords::build(Body& body) const {
   link(segments);
 }
 
-/// Sets one segment. Segments that shared a curve in space when they were stored share one again.
+/// Sets one segment. Segments that name the same curve in space share it. Payloads that this
+/// library writes contain a separate curve for each segment, even if the segments shared one.
 void BodyRecords::setSegment(std::size_t i, Segment& segment, Array<SmartPtr<Curve3D>>& curves3D,
                              std::size_t& numCurves3D) const {
   m_segments.set(i, segment);

@@ -2,8 +2,8 @@
 // of the next field.
 //
 // Curves in domains, curves in space, and surfaces use the same fields. Control points are stored
-// multiplied by their weights: first all x, then all y and so on. The multiplicities of a Bezier
-// spline are not stored, because they follow from its degree.
+// multiplied by their weights: for each curve first all x, then all y and so on. The multiplicities
+// of a Bezier spline are not stored, because they follow from its degree.
 
 #pragma once
 

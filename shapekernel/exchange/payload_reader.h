@@ -46,8 +46,8 @@ class PayloadReader {
     for (std::uint32_t& v : values) v = integer(width);
     return values;
   }
-  /// Reads a run of `count` values and calls set(i, value) for each. Calls nothing if there are
-  /// fewer.
+  /// Reads `count` floating-point values that PayloadWriter::run has written, and calls set(i,
+  /// value) for each. If there are fewer, doesn't call set at all.
   template <typename T, typename Set>
   void run(std::size_t count, Set set) {
     if (!has(count, sizeof(T))) return;

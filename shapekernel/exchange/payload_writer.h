@@ -46,8 +46,8 @@ class PayloadWriter {
       storeInteger(to, static_cast<std::uint32_t>(get(i)), width);
     }
   }
-  /// Writes a run of floating-point values, which are converted to T first. See the head of this
-  /// file.
+  /// Converts floating-point values to T and writes them as a run: the bits of the first value,
+  /// then the differences between the bits of successive values.
   template <typename T, typename Get>
   void run(std::size_t count, Get get) {
     unsigned char* to = grow(count * sizeof(T));

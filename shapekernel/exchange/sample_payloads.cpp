@@ -83,7 +83,8 @@ void writeValues(PayloadWriter& out, Array<double> const& values) {
   out.run<float>(values.size(), [&](std::size_t i) { return values[i]; });
 }
 
-/// Reads several runs of values into one array, and hands them out one after the other.
+/// Reads several lists of values at once, each of them written by writeValues, and returns them one
+/// after the other.
 class ValueRuns {
  public:
   ValueRuns(PayloadReader& in, std::size_t numRuns, int countWidth)
@@ -99,7 +100,7 @@ class ValueRuns {
     }
   }
 
-  /// Copies the next run to `values`.
+  /// Copies the next list to `values`.
   void takeNext(Array<double>& values) {
     double const* const from = m_values.data() + m_firstValue;
     std::uint32_t const count = m_counts[m_next++];

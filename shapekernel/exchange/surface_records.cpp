@@ -60,7 +60,7 @@ void writeNeighbors(PayloadWriter& out, Surface const& surface, SurfaceNumbers c
 }
 
 /// Writes the control points: first x of all points, then y, z and the weights. Each row of points
-/// along u is a separate run.
+/// along u is written by a separate call of PayloadWriter::run.
 void writePoints(PayloadWriter& out, Surface const& surface) {
   std::size_t const row = surface.numPointsU();
   auto const points = surface.points();

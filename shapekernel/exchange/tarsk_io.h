@@ -94,8 +94,9 @@ class SHAPEKERNEL_EXPORT TarskIO {
     // subdivisionArg1 is the least distance between two cuts, and between a cut and a corner of the
     // face.
     double subdivisionArg1 = 0.5;
-    // The least angle between the normals of the face and its neighbour, in degrees. At smaller
-    // angles, the face isn't cut. 0 allows any angle.
+    // Has an effect only if subdivisionArg3 is larger than 0 or subdivisionArg4 is set. A corner or
+    // knot line of a neighbour then only starts cuts if the angle between the normals of the two
+    // faces, in degrees, is larger than this. 0 allows any angle.
     double subdivisionArg2 = 0;
     // Each cut creates new corners, which may require cuts in further faces. This value limits how
     // many faces away from the first corner such cuts are made. 0 means no limit.
@@ -160,8 +161,8 @@ class SHAPEKERNEL_EXPORT TarskIO {
   // after all conversions have ended, even for those that were cancelled. In this case no two
   // entries may share a converter, a body or a wire set.
 
-  /// Converts one body. Returns false if the conversion was cancelled; the callback isn't called
-  /// then.
+  /// Converts one body. Returns false if the conversion was cancelled, or if there is no converter
+  /// or no list of faces. The callback isn't called then.
   static bool convertToBody(std::shared_ptr<VrnBodyInfo> info, ProgressReporter* reporter);
 
   static void convertToBodies(std::vector<std::shared_ptr<VrnBodyInfo>> const& infos,

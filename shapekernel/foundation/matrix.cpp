@@ -285,8 +285,8 @@ template <typename T>
 Vec3<T> Mat4<T>::extractRotation(Vec3<T> const& s, T cy, bool degrees) const {
   Mat4 const& m = *this;
   Vec3<T> angles(0, std::atan2(-m(2, 0) / s.x, cy), 0);
-  // When the angle about y is 90 degrees, the rotations about x and z have the same effect. The
-  // angle about x then gets the whole rotation, and the angle about z stays 0.
+  // When the angle about y is 90 or -90 degrees, the rotations about x and z have the same effect.
+  // The angle about x then gets the whole rotation, and the angle about z stays 0.
   if (cy > 16 * std::numeric_limits<T>::epsilon()) {
     angles.x = std::atan2(m(2, 1) / s.y, m(2, 2) / s.z);
     angles.z = std::atan2(m(1, 0) / s.x, m(0, 0) / s.x);

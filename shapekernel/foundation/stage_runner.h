@@ -20,8 +20,9 @@ class StageRunner {
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
       : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
-  /// Begins a stage with the given name and number of steps, and tells both to the reporter. Clears
-  /// the cancel flag of the pool, which the previous stage may have left set.
+  /// Begins a stage with the given name and number of steps, and tells both to the reporter. If
+  /// items run on the pool, also clears the cancel flag of the pool, which the previous stage may
+  /// have left set.
   void begin(char const* message, std::size_t numSteps) {
     m_step = 0;
     if (m_usePool) m_pool->reset();

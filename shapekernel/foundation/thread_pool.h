@@ -38,8 +38,8 @@ class SHAPEKERNEL_EXPORT ThreadPoolBase {
   /// Ends the worker threads. With `waitFirst`, all scheduled jobs run before that. Without it,
   /// jobs that no worker has started never run.
   virtual void shutdown(bool waitFirst) = 0;
-  /// Waits until every scheduled job has finished. Then throws the first exception that a job has
-  /// thrown, if any. Jobs must not call this function.
+  /// Waits until every scheduled job has finished. Then throws the first exception that a job or
+  /// the reporter has thrown, if any. Jobs must not call this function.
   virtual void wait() = 0;
   /// Clears the progress count and the cancel flag. Must not be called while jobs run.
   virtual void reset() = 0;

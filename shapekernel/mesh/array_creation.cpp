@@ -168,8 +168,8 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
 }
 bool RawMesh::createChartIdxArray(unsigned int set) {
   if (hasChartIdxArray(set)) return true;
-  // In a copy of a mesh this array can exist although the pointer to it is null: see
-  // updateInternalArrayPointers.
+  // Uses the array if it exists already, although the pointer to it is null. This happens in a copy
+  // of a mesh that has charts, but no texture coordinates.
   bool const isThere = set < MAX_SETS && exists(ID_TEXCOORD_CHART_INDICES[set]);
   if (!isThere && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
   if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
@@ -324,7 +324,8 @@ bool RawMesh::createStandardArray(MeshArray kind, unsigned int set) {
   }
   adoptArrays();
 
-  // The new array holds default values, so results that depend on such an array are out of date.
+  // The new array holds default values. Marks bounding boxes and neighbours that depend on it as
+  // out of date.
   if (kind == POINTS) m_bboxValid = m_validNeighborInfo = false;
   if (kind == TEXCOORDS) m_texCoordBBoxValidMask &= ~(1u << set);
   if (array.type == ArrayMemBase::TYPE_ID_COMPONENT || kind == POINT_STATE ||

@@ -1,5 +1,5 @@
-// Changes all values of an attribute at once: gives them index triples, sets them to zero, or
-// transforms them.
+// Changes a whole attribute at once: sets all its values to zero, transforms them, or creates its
+// index triples. An index triple holds the ids of the values at the three corners of a triangle.
 
 #include "shapekernel/foundation/matrix.h"
 #include "shapekernel/mesh/raw_mesh.h"
@@ -42,8 +42,9 @@ void RawMesh::transform(Mat4<float> const& matrix) {
   }
   if (!m_normals) return;
 
-  // A normal is the cross product of two directions in the surface. It is transformed in the same
-  // way, so that it stays perpendicular to the surface.
+  // Multiplies each normal by the cofactor matrix, whose columns are the cross products of the
+  // matrix columns. This keeps normals perpendicular to the surface even when the matrix shears it
+  // or scales it unevenly.
   auto const column = [&](int c) { return Vec3<double>(matrix(0, c), matrix(1, c), matrix(2, c)); };
   Vec3<double> const x = column(0), y = column(1), z = column(2);
   bool const isFlat = x.dot(y.cross(z)) == 0;

@@ -22,10 +22,9 @@ bool isMutual(unsigned int edge, unsigned int const* neighbors, Triples const& t
   return !edge::isEdge(word) || (triangles.valid(edge::triangle(word)) && neighbors[word] == edge);
 }
 
-/// Returns true when the two neighbours of an edge don't contradict each other: texCoordWord is its
-/// neighbour in the texture plane, `word` its neighbour in the mesh. Each is the id of an edge or a
-/// special value such as NEIGHBOR_BOUNDARY. They may differ only at a texture seam, where the edge
-/// is a boundary in the texture plane alone.
+/// Compares the two neighbours of an edge: texCoordWord in the texture plane, and `word` in the
+/// mesh. Returns false when they contradict each other. An edge that is a boundary only in the
+/// texture plane is allowed, because it is a texture seam.
 bool canMeet(unsigned int texCoordWord, unsigned int word) {
   if (edge::isEdge(texCoordWord)) return texCoordWord == word;
   if (RawMesh::isNonmanifoldNeighbor(texCoordWord, true)) {

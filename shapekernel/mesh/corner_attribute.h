@@ -60,14 +60,16 @@ class CornerAttribute {
   }
 
   /// Interpolates along an edge: (1 - t) times the value at its start plus t times the value at its
-  /// end.
+  /// end. An interpolated normal is scaled to length 1.
   T at(unsigned int edge, float t) const { return between(edge, edge::next(edge), t); }
   /// Interpolates between two corners of a triangle: (1 - t) times the value at the start of the
-  /// edge `from`, plus t times the value at the start of the edge `to`.
+  /// edge `from`, plus t times the value at the start of the edge `to`. An interpolated normal is
+  /// scaled to length 1.
   T between(unsigned int from, unsigned int to, float t) const {
     return finished(value(from) * (1 - t) + value(to) * t);
   }
-  /// The sum of the values at the three corners of a triangle, each multiplied by its weight.
+  /// The sum of the values at the three corners of a triangle, each multiplied by its weight. The
+  /// sum of normals is scaled to length 1.
   T at(unsigned int triangle, Vec3<float> const& weights) const {
     unsigned int const e = 3 * triangle;
     return finished(value(e) * weights.x + value(e + 1) * weights.y + value(e + 2) * weights.z);

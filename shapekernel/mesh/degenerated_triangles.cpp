@@ -45,8 +45,8 @@ template <typename Triangles>
 void removeFromLists(Triangles const& triangles, Triples const* corners, EdgeLists* lists) {
   forEachStart(triangles, Topology(corners, lists), [&](unsigned int point, auto edges) {
     auto const list = lists->localArray(point);
-    auto const isGone = [&](unsigned int e) { return std::ranges::binary_search(edges, e); };
-    unsigned int* const end = std::remove_if(list.begin(), list.end(), isGone);
+    auto const isRemoved = [&](unsigned int e) { return std::ranges::binary_search(edges, e); };
+    unsigned int* const end = std::remove_if(list.begin(), list.end(), isRemoved);
     lists->setSize(point, static_cast<unsigned int>(end - list.begin()));
   });
 }
@@ -66,7 +66,7 @@ void addToLists(Triangles const& triangles, Triples const* corners, EdgeLists* l
 
 /// In a degenerated triangle, returns the edge that joins the same two points as e in the opposite
 /// direction.
-unsigned int against(unsigned int e, Topology const& topology) {
+unsigned int reverseEdge(unsigned int e, Topology const& topology) {
   unsigned int const next = edge::next(e);
   return topology.start(next) == topology.end(next) ? edge::prev(e) : next;
 }
@@ -79,8 +79,8 @@ unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topolo
     if (topology.start(e) != from || topology.end(e) != to) return;
     found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
   };
-  // A triangle with an edge between the two points lies at both of them. So it is enough to search
-  // the triangles at the point that has fewer of them.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both.
   if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
     for (unsigned int const e : topology.edgesFrom(from)) count(e);
   } else {
@@ -149,11 +149,11 @@ void RawMesh::connectDegeneratedTriangles(std::set<unsigned int> const& degenera
     auto next = first + 1;
     for (; next != edges.end() && ends(*next) == ends(*first); ++next) {
       unsigned int const e =
-          topology.start(*next) == topology.end(last) ? *next : against(*next, topology);
+          topology.start(*next) == topology.end(last) ? *next : reverseEdge(*next, topology);
       link(last, e);
-      last = against(e, topology);
+      last = reverseEdge(e, topology);
     }
-    linkEnd(against(*first, topology), topology, words);
+    linkEnd(reverseEdge(*first, topology), topology, words);
     linkEnd(last, topology, words);
     first = next;
   }
@@ -188,9 +188,9 @@ void RawMesh::removeTriangles(std::vector<unsigned int> const& triangles) {
   if (triangles.empty()) return;
   bool const keepNeighbors = updatesTopology();
   if (keepNeighbors) {
-    // Estimates the time for removing the triangles one by one. Each removal reads the lists of
-    // edges at the corners, which takes too long where many triangles meet at a point. The limit
-    // grows with the size of the mesh, as does the time for finding all neighbours anew.
+    // Removes the triangles one by one only if this is faster than finding all neighbours anew.
+    // Each removal reads the lists of edges at the corners, which are long where many triangles
+    // meet at a point. So this counts the edges in these lists.
     unsigned long long numEdges = 0;
     for (unsigned int const t : triangles) {
       for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {

@@ -30,9 +30,13 @@ enum PointState : unsigned int {
   POINT_REGULAR = 0,            ///< the triangles around the point form one closed fan
   POINT_UNUSED = 0x01000000,    ///< no triangle uses the point
   POINT_BOUNDARY = 0x02000000,  ///< the triangles form an open fan
-  /// The triangles form several fans, or an edge at the point is non-manifold.
+  /// The triangles form several fans, or an edge at the point is non-manifold. There is one
+  /// exception. The state is POINT_BOUNDARY when one fan is open, all others are closed, and the
+  /// edge with the lowest id at the point lies in the open fan.
   POINT_NONMANIFOLD = 0x04000000,
-  /// The point must not be removed. Only hosts set this bit, and it is not part of the state.
+  /// The reduction must not remove the point. Other operations ignore this bit. It is set with
+  /// setPointPinned, and stays as it is when the state of the point is computed anew. pointState()
+  /// doesn't return it.
   POINT_PINNED = 0x08000000,
   POINT_DEGENERATED = 0x10000000,  ///< the point is two corners of one triangle
   POINT_SINGULARITY = 0x20000000,  ///< the point is all three corners of one triangle

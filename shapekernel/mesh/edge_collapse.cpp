@@ -18,23 +18,23 @@ namespace {
 
 using Ids = SmallArray<unsigned int, 32>;
 
-/// Gives the corners at the removed point the attribute value of the kept point. Stops at creases:
-/// edges with a feature, beyond which the removed point had another value.
+/// Gives the triangle corners around the removed point the attribute value of the kept point. Stops
+/// at an edge with a feature if the attribute value jumps there, so that the jump remains.
 template <typename T>
 void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigned int edge,
                 bool forward) {
   unsigned int const opposite = topology.neighbor(edge);
   bool const isInner = opposite < topology.numEdges;
   unsigned int const removed = forward ? topology.start(edge) : topology.end(edge);
-  unsigned int const numGone = isInner ? 2 : 1;
-  unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numGone) - numGone;
+  unsigned int const numRemoved = isInner ? 2 : 1;
+  unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numRemoved) - numRemoved;
 
   // Goes around the removed point, starting at one of the two removed triangles. Returns true when
   // it arrives at the other one.
   auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
     unsigned int const kept = attribute.id(startsAtRemoved ? edge::next(e) : e);
     unsigned int at = startsAtRemoved ? e : edge::next(e);
-    T shown = attribute.value(at);
+    T currentValue = attribute.value(at);
     for (;; --numLeft) {
       unsigned int const border = startsAtRemoved ? edge::prev(at) : at;
       unsigned int const beyond = topology.neighbor(border);
@@ -42,10 +42,10 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
       at = startsAtRemoved ? beyond : edge::next(beyond);
       if (edge::triangle(at) == edge::triangle(other)) return true;
       if (numLeft == 0) return false;
-      T const before = std::exchange(shown, attribute.value(at));
+      T const before = std::exchange(currentValue, attribute.value(at));
       bool const isCrease =
           topology.features && (topology.features[border] | topology.features[beyond]) != 0;
-      if (isCrease && !(shown == before)) return false;
+      if (isCrease && !(currentValue == before)) return false;
       attribute.id(at) = kept;
     }
   };
@@ -137,39 +137,43 @@ struct RawMesh::Collapse {
   TopologyEditor const& n;
   unsigned int edge;
   unsigned int kept, removed;  // the two ends of the edge
-  Ids gone = {};               // edges of the triangles that are removed
-  Ids open = {};               // edges that need new neighbours
+  Ids removedEdges = {};       // edges of the triangles that are removed
+  Ids toSettle = {};           // edges that need new neighbours
   Ids points = {};             // points around which triangles change
 
-  bool isGone(unsigned int e) const { return std::ranges::find(gone, e) != gone.end(); }
+  bool isRemoved(unsigned int e) const {
+    return std::ranges::find(removedEdges, e) != removedEdges.end();
+  }
   unsigned int word(unsigned int e) const { return n.neighbors->components()[e]; }
 
-  /// Collects the edges of the triangles that the collapse removes: the triangle of the collapsed
-  /// edge, and the one on the other side of it. At a texture seam, the second triangle doesn't
-  /// count when the collapse works on texture coordinates. Edges next to the removed triangles will
-  /// need new neighbours.
+  /// Collects the edges of the triangles that disappear: the triangle of the collapsed edge and its
+  /// neighbour. In a texture-coordinate set, the neighbour is left out at a texture seam, because
+  /// the edge there is collapsed by a call of its own.
+  ///
+  /// Also collects the edges next to these triangles, which will need new neighbours, and the
+  /// points around them.
   void findTriangles() {
     auto const add = [&](unsigned int e) {
-      for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) gone.push_back(f);
+      for (unsigned int const f : {e, edge::next(e), edge::prev(e)}) removedEdges.push_back(f);
     };
     add(edge);
     unsigned int const opposite = word(edge);
     if (opposite == mesh.m_edgeNeighbors->components()[edge] && mesh.edgeValid(opposite) &&
-        !isGone(opposite)) {
+        !isRemoved(opposite)) {
       add(opposite);
     }
-    for (unsigned int const e : gone) {
-      if (mesh.edgeValid(word(e)) && !isGone(word(e))) open.push_back(word(e));
+    for (unsigned int const e : removedEdges) {
+      if (mesh.edgeValid(word(e)) && !isRemoved(word(e))) toSettle.push_back(word(e));
       points.push_back(n.topology().start(e));
     }
   }
 
-  /// When a triangle is removed, the edges beyond its two other sides become neighbours. Gives each
-  /// of these two edges the features of both.
+  /// Merges the features of two edges that become neighbours because the triangle between them is
+  /// removed. Both get the features of either.
   void joinFeatures(Triples& edgeFeatures) const {
     std::span<unsigned int> const features = edgeFeatures.components();
-    for (std::size_t i = 0; i < gone.size(); i += 3) {
-      unsigned int const a = word(gone[i + 1]), b = word(gone[i + 2]);
+    for (std::size_t i = 0; i < removedEdges.size(); i += 3) {
+      unsigned int const a = word(removedEdges[i + 1]), b = word(removedEdges[i + 2]);
       if (mesh.edgeValid(a) && mesh.edgeValid(b)) features[a] = features[b] |= features[a];
     }
   }
@@ -187,7 +191,7 @@ struct RawMesh::Collapse {
     }
     bool const movesAll = moved.size() == edges.size();
     for (unsigned int const e : edges) {
-      if (mesh.edgeValid(e)) collectOpenEdges(e, movesAll);
+      if (mesh.edgeValid(e)) collectEdgesToSettle(e, movesAll);
     }
     if (movesAll) {
       n.backRefs->clear(removed);
@@ -199,21 +203,20 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Finds out which edges of a triangle at the removed end need new neighbours after the collapse,
-  /// and adds them to `open`. The triangle is given by its edge e, which starts at the removed end.
+  /// Collects edges whose neighbours must be searched anew after the collapse. Looks only at the
+  /// two edges of one triangle that meet at the removed end. e is the one that starts there.
   ///
-  /// movesAll is true when all triangles at the removed end move to the kept end. Most edges then
-  /// keep their neighbours. New ones are only needed by edges to the kept end, and by edges to a
-  /// point that an edge joins with the kept end already: afterwards, both edges join the same two
-  /// points. When movesAll is false, all edges at the removed end need new neighbours.
-  void collectOpenEdges(unsigned int e, bool movesAll) {
+  /// With movesAll, all triangles at the removed end move to the kept end, so that most neighbours
+  /// stay neighbours. Only an edge that comes to lie on another edge at the kept end is collected.
+  /// Without movesAll, neighbours can be separated, so both edges are collected.
+  void collectEdgesToSettle(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {
-      if (!movesAll || other == kept || n.areJoined(kept, other)) open.push_back(f);
+      if (!movesAll || other == kept || n.areJoined(kept, other)) toSettle.push_back(f);
     };
     visit(e, topology.end(e));
-    // An edge that has a neighbour is not collected here. It gets its new neighbour when the edge
-    // on the other side does.
+    // The edge `before` ends at the removed end. If it has a neighbour, that edge starts at the
+    // removed end, and another call collects it. Both get their new neighbours together.
     unsigned int const before = edge::prev(e), other = topology.start(before);
     if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
   }
@@ -227,15 +230,16 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   Collapse collapse{*this, n, edge, forward ? end : start, forward ? start : end};
   collapse.findTriangles();
   if (edgeFeatures) collapse.joinFeatures(*edgeFeatures);
-  n.takeOut({collapse.gone.data(), collapse.gone.size()});
+  n.takeOut({collapse.removedEdges.data(), collapse.removedEdges.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
-  // The triangles to be moved are those at the removed point of the mesh. When this is called for a
-  // texture-coordinate set, they have moved to the kept point already.
+  // Finds the point of the mesh whose triangles are to be moved. The points of the mesh are
+  // collapsed before the texture coordinates. So in a texture-coordinate set, these triangles are
+  // at the kept point already.
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);
-  n.settle({collapse.open.data(), collapse.open.size()},
+  n.settle({collapse.toSettle.data(), collapse.toSettle.size()},
            {collapse.points.data(), collapse.points.size()});
 }
 

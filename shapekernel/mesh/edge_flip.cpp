@@ -59,13 +59,13 @@ bool RawMesh::flipEdge(unsigned int edge, bool swapSides) {
       {bc, edge::prev(cd)}, {ca, edge::next(dc)}, {ad, edge::prev(dc)}, {db, edge::next(cd)}};
   forEachTopologyEditor([&](TopologyEditor n) {
     n.moveLinks(outerEdges);
-    // The flip leaves the features of each edge id as they are, so the features of points are not
-    // updated.
+    // Leaves the features of points as they are. Otherwise settle would add the features of edges
+    // to them.
     n.edgeFeatures = nullptr;
-    unsigned int const turned[] = {dc, cd};
+    unsigned int const flipped[] = {dc, cd};
     unsigned int const others[] = {n.topology().start(edge::prev(dc)),
                                    n.topology().start(edge::prev(cd))};
-    n.settle(turned, others);
+    n.settle(flipped, others);
   });
   return true;
 }

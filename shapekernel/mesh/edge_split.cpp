@@ -37,7 +37,8 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   unsigned int const ba = m_edgeNeighbors->components()[ab];
   unsigned int const ad = edge::next(ba), db = edge::prev(ba);
   bool const isBoundary = isBoundaryNeighbor(ba);
-  // A triangle that is its own neighbour names the same point at two corners.
+  // Doesn't split non-manifold edges, nor edges at which a triangle is its own neighbour. Such a
+  // triangle has the same point at two corners.
   if (!isBoundary && (!edgeValid(ba) || edge::triangle(ba) == edge::triangle(ab))) return p;
 
   Piece both[] = {{bc, bc}, {db, ba}};
@@ -70,8 +71,8 @@ unsigned int RawMesh::splitEdge(unsigned int edge, unsigned int const& point, fl
   }
   joinPieces(pieces);
 
-  // In the texture plane, edges of other triangles can join the same two texture coordinates as the
-  // split edge did. There are fewer of them now, so their neighbours can change.
+  // Finds new neighbours for edges of other triangles that join the same two texture coordinates as
+  // the split edge did. Without the split edge, two of them can become neighbours.
   forEachTopologyEditor([&](TopologyEditor const& n) {
     if (n.triangles == m_triangles) return;
     Topology const topology = n.topology();

@@ -15,8 +15,8 @@ void insertUnlessThere(DataArray<V> const& elements, unsigned int id, NearestInd
   if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
 }
 
-/// Returns the id of the element into which this one is merged: the nearest one in the index. When
-/// none is close, adds this element to the index and returns its own id.
+/// Merges an element into the nearest one in the index, and returns the id of that one. When none
+/// is close, adds the element to the index and returns its own id.
 template <typename V>
 unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
   // Prefetches the memory for an element that comes soon, because most of the time is spent waiting

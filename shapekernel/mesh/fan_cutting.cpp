@@ -56,8 +56,8 @@ class FanCutter {
     unsigned int onPath = NO_ID;  // index in the path of the step that starts here
   };
 
-  /// Collects the neighbours of the point and replaces the point ids in the steps by their indices.
-  /// Where no fan can continue, the index is NO_ID.
+  /// Fills m_neighbors with the neighbours of the point. In each step, replaces the ids of two
+  /// neighbours by their indices in m_neighbors, or by NO_ID where no fan can continue.
   void findNeighbors(Branches branches) {
     std::vector<unsigned int> ids;
     for (Step const& s : m_steps) {
@@ -104,7 +104,7 @@ class FanCutter {
     if (!path.empty()) cutOff(path, 0);
   }
 
-  /// Turns the steps of the path from index `first` on into a fan and removes them from the path.
+  /// Makes a fan of the steps from index `first` of the path on, and removes them from the path.
   void cutOff(std::vector<unsigned int>& path, unsigned int first) {
     Fan& fan = m_fans.emplace_back();
     for (unsigned int i = first; i < path.size(); ++i) {
@@ -115,9 +115,9 @@ class FanCutter {
     path.resize(first);
   }
 
-  /// Returns the step that continues a fan, or NO_ID. Of several triangles it takes the one that
-  /// encloses the smallest angle behind the surface, so that solids that touch each other are
-  /// separated.
+  /// Returns the step that continues a fan, or NO_ID when none is left. Where several triangles
+  /// could come next, takes the one at the smallest angle, measured on the back of the surface.
+  /// This separates solids that touch each other.
   unsigned int next(Step const& last) const {
     unsigned int found = NO_ID;
     double least = std::numeric_limits<double>::max();
@@ -133,8 +133,8 @@ class FanCutter {
     return found;
   }
 
-  /// The angle behind the surface between two successive triangles, greater than 0 and at most 2
-  /// pi.
+  /// The angle between two successive triangles, measured on the back of the surface. It is greater
+  /// than 0 and at most 2 pi.
   double angleBehind(unsigned int edge, unsigned int nextEdge) const {
     auto const fromPoint = [&](unsigned int id) {
       return Vec3<double>(m_mesh.point(id)) - Vec3<double>(m_mesh.point(m_point));

@@ -11,8 +11,8 @@ namespace pxg::geometry {
 enum class Branches : bool { PASS, END };
 
 /// Cuts the triangles around a point into fans. Each fan is the list of its edges that start at the
-/// point, one for each triangle. Open fans come first. Triangles that are the only two at an edge
-/// are always in the same fan.
+/// point, one for each triangle. Open fans come first. Where exactly two triangles with the same
+/// orientation meet at an edge, both are in the same fan.
 ///
 /// No fan contains the same neighbour of the point twice. So once each fan has its own copy of the
 /// point, at most two triangles meet at each edge there. The mesh needs up-to-date back references,

@@ -1,7 +1,8 @@
 // The feature bits of edges, points and triangles, and the states of points.
 //
 // The state and the features of a point share a word. When an edge gets a feature, its two points
-// get it as well, if the feature is in the mask of setUpdatePointStateFeatureMask.
+// get it as well, if the feature is in the mask of setUpdatePointStateFeatureMask. The points keep
+// it when the edge loses it.
 
 #include <utility>
 

@@ -64,7 +64,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   static constexpr unsigned int NEIGHBOR_BOUNDARY = geometry::NEIGHBOR_BOUNDARY;
   static constexpr unsigned int NEIGHBOR_NONE = geometry::NEIGHBOR_NONE;
 
-  /// Bits in the feature word of an edge. Hosts may use the other bits for features of their own.
+  /// Bits in the feature word of an edge. Hosts, and operations such as remeshing, use the other
+  /// bits for features of their own.
   enum FeatureFlag : unsigned int {
     TEXCOORD_CUT_0 = 0x100,  ///< the edge is a texture seam of texture-coordinate set 0
     TEXCOORD_CUT_1 = 0x200,
@@ -146,9 +147,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool createEdgeFeatures() = 0;
   virtual bool deleteEdgeFeatures() = 0;
 
-  // These set and read a mask of edge features. When an edge gains or loses a feature in this mask,
-  // the features of its two points are updated, too. The check returns true when the mask contains
-  // any of the given flags.
+  // These set and read a mask of edge features. When an edge gets a feature in this mask, its two
+  // points get the feature as well. They keep it when the edge loses it. buildNeighborInfo gives
+  // points all features of their edges, whatever the mask. The check returns true when the mask
+  // contains any of the given flags.
   virtual void setUpdatePointStateFeatureMask(unsigned int mask) = 0;
   virtual unsigned int getUpdatePointStateFeatureMask() = 0;
   virtual bool checkUpdatePointStateForEdgeFeature(unsigned int flags) = 0;
@@ -237,8 +239,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                          bool keepValidLinks) = 0;
   virtual unsigned int texCoordNeighbor(unsigned int edge, unsigned int set) const = 0;
   virtual void setTexCoordNeighbor(unsigned int set, unsigned int edge, unsigned int neighbor) = 0;
-  /// Finds the charts of a set anew. Returns false when the arrays for this can't be created.
-  /// Merging texture coordinates by value can tear charts apart: see mergePoints.
+  /// Finds the charts of a set anew. Returns false when the arrays for this can't be created. A
+  /// chart can fall apart into several ones after mergePoints has merged texture coordinates by
+  /// value.
   virtual bool buildTexCoordChartInfo(unsigned int set) = 0;
 
   /// Moves the texture coordinates of a set and scales them evenly, so that their bounding box fits
@@ -318,21 +321,24 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual unsigned int maxTangentSpaceIndexId() const = 0;
 
   // The bounding boxes of the points and of the texture coordinates. A mesh keeps a box until
-  // points or coordinates are added or set. It doesn't notice changes that are written through
-  // references: pass recompute = true after these.
+  // points or coordinates are added or set. It doesn't notice when points or coordinates are
+  // removed, or changed through references: pass recompute = true after that.
   virtual BoundingBox<Vec3<float>> const& boundingBox(bool recompute = false) const = 0;
   virtual BoundingBox<Vec2<float>> const& texCoordBoundingBox(unsigned int set,
                                                               bool recompute) const = 0;
 
-  /// Returns true when neighbours, back references and point states match the current triangles.
+  /// Returns true when buildNeighborInfo has found neighbours, back references and point states,
+  /// and no operation has marked them as out of date since. setEdgeStart and setEdgeEnd don't mark
+  /// them.
   virtual bool validNeighborInfo() const = 0;
 
   /// Returns true when edits keep neighbours, back references and point states up to date.
   virtual bool updatesNeighborInfo() const = 0;
 
-  // Access to elements by id. A reference stays valid until an element of the same kind is added.
-  // While an attribute has no index triples of its own, operations such as normalTriIndices return
-  // the corners of the triangles instead: writing to these changes the triangles.
+  // Access to elements by id. Adding any element can make a reference invalid, because arrays with
+  // a value for each point or triangle grow together. While an attribute has no index triples of
+  // its own, operations such as normalTriIndices return the corners of the triangles instead:
+  // writing to these changes the triangles.
   virtual Vec3<float>& point(unsigned int point) = 0;
   virtual Vec3<float> const& point(unsigned int point) const = 0;
   virtual bool validPointId(unsigned int point) const = 0;
@@ -446,8 +452,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual Iterator<Vec3<float>> binormalStart() = 0;
 
   // These test what kind of point, edge or triangle an id belongs to. Only the three BackRef
-  // operations take the state of a point instead of an id. edgeValid and triangleValid return true
-  // when the id is in use.
+  // operations take the state of a point instead of an id; regularBackRef also returns true for
+  // boundary points and unused points. edgeValid and triangleValid return true when the id is in
+  // use.
   virtual bool regularBackRef(unsigned int value) const = 0;
   virtual bool boundaryBackRef(unsigned int value) const = 0;
   virtual bool nonmanifoldBackRef(unsigned int value) const = 0;
@@ -474,8 +481,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// start at each point.
   virtual Vec3<float> smoothedNormal(unsigned int point) const = 0;
 
-  /// Returns true when the surface stays manifold if the edge is collapsed. Returns false also when
-  /// the mesh has no neighbours or back references.
+  /// Returns true when the edge can be collapsed without creating an edge at which more than two
+  /// triangles meet. A point can still become non-manifold: this happens when an inner edge joins
+  /// two boundary points. Returns false also when the end of the edge or a corner opposite to the
+  /// edge is non-manifold, and when the mesh has no neighbours or back references.
   virtual bool isEdgeCollapseValid(unsigned int edge) const = 0;
 
   // A new element gets the id that was freed last, or else a new one. Arrays with a value for each
@@ -497,7 +506,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Splits an edge at a new point and returns the id of that point. Its attribute values are
   /// interpolated: (1 - t) times the value at the start of the edge plus t times the value at its
-  /// end. A non-manifold edge is not split; the new point then stays unused.
+  /// end. Normals are then scaled to length 1. A non-manifold edge is not split; the new point then
+  /// stays unused.
   virtual unsigned int splitEdge(unsigned int edge, Vec3<float> const& position, float t) = 0;
 
   /// Splits a triangle into three at its centre and returns the id of the point there. `point` is
@@ -510,13 +520,15 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                               std::map<unsigned int, unsigned int>& newPoints) = 0;
 
   /// Reserves memory for the back references, the lists of edges that start at each point, before
-  /// many edits. `total` is the number of edges in all lists together, capacities[p] that in the
-  /// list of point p.
+  /// many edits. `total` is the number of edges in all lists together. capacities[p] is the number
+  /// of edges for which the list of point p gets room. Does nothing when `total` is not greater
+  /// than the number of lists for which there is memory.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
   /// Removes gaps from the memory of the back references, the lists of edges that start at each
   /// point, after many edits. Each list gets room for at least minCapacity edges, and `extra`
-  /// entries stay free at the end. With `shrink`, the size of the memory becomes a power of two.
+  /// entries stay free at the end. The size of the memory becomes the next power of two. Without
+  /// `shrink`, the memory keeps its old size if this is smaller and sufficient.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
   /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
@@ -547,11 +559,13 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Collapses an edge into the point (1 - t) * start + t * end. The end of the edge that is nearer
   /// to this point moves there and takes over the triangles of the other end, which stays in the
-  /// mesh as an unused point.
+  /// mesh as an unused point. Does nothing when the mesh has no neighbours or back references.
   virtual void edgeCollapse(unsigned int const& edge, float const& t) = 0;
 
   // Setting the corners or indices of a triangle doesn't update its neighbours, except in
-  // setTexCoordIndices with updateNeighbors.
+  // setTexCoordIndices with updateNeighbors. The operations that set a whole triangle mark the
+  // neighbours as out of date. Those that set one end of an edge don't: call buildNeighborInfo or
+  // buildTexCoordNeighborInfo with forceRebuild after them.
   virtual void setPoint(unsigned int point, Vec3<float> const& position) = 0;
   virtual void setTriangle(unsigned int triangle, Vec3<unsigned int> const& corners) = 0;
   virtual void setEdgeStart(unsigned int edge, unsigned int point) = 0;
@@ -606,16 +620,18 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   ///                    /*texCoordSet*/ 0, /*keepNonCoincidentPoints*/ false,
   ///                    /*keepUnusedPoints*/ false, /*cancel*/ {});
   ///
-  /// The bits of mergeFlags choose what is merged: 1 points within `distance`, 2 normals, 4 texture
-  /// coordinates within texCoordDistance, 8 colours, 16 tangent frames. With bit 32, points are not
-  /// merged where a triangle would come to repeat another one. texCoordSet 0xFFFFFFFF stands for
-  /// every set. `cancel` is called now and then; the operation stops when it returns true.
+  /// The bits of mergeFlags choose what is merged: 1 points that are closer together than
+  /// `distance`, 2 normals, 4 texture coordinates that are closer together than texCoordDistance, 8
+  /// colours, 16 tangent frames. With a distance of 0, not even equal points or coordinates are
+  /// merged. With bit 32, points stay separate where two triangles would get the same corners.
+  /// texCoordSet 0xFFFFFFFF stands for every set. `cancel` is called now and then; the operation
+  /// stops when it returns true.
   ///
-  /// Points that no triangle uses are removed. keepUnusedPoints keeps all of them.
-  /// keepNonCoincidentPoints keeps those that did not lie exactly at the position of the point that
-  /// replaced them. With `compact`, the mesh is rebuilt without free ids and keeps only points,
-  /// triangles, normals, texture coordinates, colours and edge features. A neighbourhood that was
-  /// valid before is built again.
+  /// When points are merged, those that no triangle uses are removed. keepUnusedPoints keeps all of
+  /// them. keepNonCoincidentPoints keeps only those that were merged into a point at another
+  /// position. With `compact`, the mesh is rebuilt without free ids and keeps only points,
+  /// triangles, normals, texture coordinates, colours and edge features. If the neighbours of edges
+  /// were up to date before, they are found anew at the end.
   ///
   /// Texture coordinates are merged by value alone. Most models use the same region of their
   /// texture twice, for mirrored halves say. These halves then share texture coordinates, so that
@@ -635,16 +651,20 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                      unsigned int texCoordSet, bool keepNonCoincidentPoints,
                                      bool keepUnusedPoints, std::function<bool()> cancel) = 0;
 
-  /// Duplicates points until every attribute has exactly one value for each point, so that no
-  /// attribute needs index triples.
+  /// Duplicates points until every attribute except the tangent frames has exactly one value for
+  /// each point, and needs no index triples. Computes missing normals, and calls fixNormals at the
+  /// end. Does nothing when neither normals, texture coordinates nor colours have index triples.
   virtual void unmergePoints() = 0;
 
-  /// Computes normals from the triangles. Where triangles meet at more than `angle` degrees they
-  /// get different normals, so that a crease is visible; from 180 degrees on, all normals are
-  /// smooth. With mergeCoincident, points at the same position count as one.
+  /// Computes normals from the triangles. From an `angle` of 180 degrees on, each point gets one
+  /// smooth normal. Below 180 degrees, each corner of a triangle gets a normal of its own. It is
+  /// smoothed only over triangles at the point whose normals differ from the triangle's by less
+  /// than `angle`, so that a crease is visible at larger angles. With mergeCoincident, points at
+  /// the same position count as one.
   virtual void generateNormals(float angle, bool mergeCoincident) = 0;
 
   // Set all texture coordinates or colours of a set to zero. Create the set when it doesn't exist.
+  // Do nothing when the mesh has no triangles.
   virtual void generateTexCoords(unsigned int set) = 0;
   virtual void generateColors(unsigned int set) = 0;
 
@@ -653,20 +673,28 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Transforms points and normals by an affine matrix. Tangent frames don't change.
   virtual void transform(Mat4<float> const& matrix) = 0;
 
-  /// Appends a copy of the other mesh. The result has the attributes of both meshes. Where one mesh
-  /// lacks an attribute, its values are zero; missing normals are computed.
+  /// Appends a copy of the points, triangles, normals, texture coordinates and colours of the other
+  /// mesh. Where one mesh lacks an attribute, its values are zero; missing normals are computed.
+  /// Tangent frames, features, face indices and group ids are not copied. Calls compact() first, so
+  /// ids in this mesh can change.
   virtual void combine(RawMesh const& other) = 0;
 
   /// Flips an edge: it then joins the corners that were opposite to it in its two triangles.
   /// Returns false when this is impossible, for instance at a boundary or a texture seam. The
   /// triangles keep their ids. Without swapSides, the triangle of `edge` keeps the corner at the
-  /// start of the edge; with swapSides, the corner at its end. The outer edges of the two triangles
-  /// get other ids, but edge features don't move with them.
+  /// start of the edge; with swapSides, the corner at its end.
+  ///
+  /// The outer edges of the two triangles get other ids. Edge features stay at the old ids, so that
+  /// they can belong to other edges afterwards.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
   /// Merges equal points and attribute values, as mergePoints does. Then removes repeated
-  /// triangles, and pairs of triangles that have the same corners and face opposite directions.
-  /// `area` is ignored, and the result is always (0, 0). Writes a report to std::cerr.
+  /// triangles, and pairs of triangles that have the same corners and face opposite directions. One
+  /// triangle of such a pair is kept if none of its edges runs in the same direction as an edge of
+  /// another triangle.
+  ///
+  /// `area` is ignored, and the result is always (0, 0). Writes a report to std::cerr. Afterwards,
+  /// edits keep the neighbours up to date, as after doUpdateNeighborInfo(true).
   virtual Vec2<unsigned int> deleteZeroAreaTriangles(float const& area) = 0;
 
   /// Computes a tangent frame for each corner from the texture coordinates of the set texUnit.
@@ -676,10 +704,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Makes the surface manifold by duplicating points. Mode 1 splits points along edges where more
   /// than two triangles meet, and stops after a thousand copies. Mode 2 gives each fan of triangles
-  /// at a point a copy of the point; this opens the surface at edges with more than two triangles.
-  /// Mode 3 does both without opening the surface. splitPoints receives the original point of each
-  /// copy, with the id of the copy as the key. `reporter` shows progress and may be null; it can't
-  /// stop the operation.
+  /// at a point, except one, a copy of the point; this opens the surface at edges with more than
+  /// two triangles. Mode 3 does both without opening the surface. splitPoints receives the point
+  /// from which each copy was made, with the id of the copy as the key. This point can be a copy
+  /// itself. `reporter` shows progress and may be null; it can't stop the operation.
   virtual void resolveNonmanifoldEdges(unsigned int mode,
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;
@@ -715,7 +743,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   // Large meshes are compressed and decompressed on a thread pool that exists only for this call.
   // Starting it prints two lines to the standard output and sets the calling thread to normal
-  // priority. Reading a mesh with neighbours prints one line.
+  // priority. Reading a mesh prints one line for each array of back references, those of
+  // texture-coordinate sets included.
 
   /// Stores the mesh. Returns the identifier under which it can be read, or a null identifier when
   /// storing failed.

@@ -1,7 +1,7 @@
 // Stores a mesh in a file and reads it back.
 //
 // The arrays of the mesh form a chunk of their own. The chunk of the mesh itself refers to that
-// chunk and contains all other members.
+// chunk and contains the other members. The mask of setUpdatePointStateFeatureMask is not stored.
 
 #include <iostream>
 
@@ -25,8 +25,8 @@ bool nameMissingPoints(RawMesh::Triples const& triangles, unsigned int numPoints
   return !triangles.empty() && highest >= numPoints;
 }
 
-/// Calls f(attribute, edge) for each edge at whose start an attribute has an id beyond the end of
-/// its values.
+/// Calls f(attribute, edge) for each triangle corner at which an attribute value is missing: the id
+/// stored there lies beyond the end of the values. `edge` is the edge that starts at this corner.
 template <typename Mesh, typename F>
 void forEachMissingValue(Mesh& mesh, F f) {
   mesh.forEachAttribute([&](auto& attribute) {
@@ -79,8 +79,8 @@ bool RawMesh::serialize(unsigned int& crc, std::ostream& out) const {
   for (TexCoordSetInfo const& set : m_texCoordSets) {
     write(set.bbox.min, set.bbox.max, static_cast<unsigned int>(set.charts.size()));
     for (auto const& [chart, triangles] : set.charts) {
-      // Charts can still contain removed triangles. Ids beyond the end of the array of triangles
-      // are left out, because such a mesh could not be read again.
+      // Leaves out triangle ids beyond the end of the array of triangles, because a mesh with such
+      // ids could not be read again. A chart can contain them when triangles were removed.
       unsigned int const numSlots = m_triangles ? m_triangles->numSlots() : 0;
       members.assign(triangles.begin(), triangles.lower_bound(numSlots));
       write(chart, static_cast<unsigned int>(members.size()));
@@ -111,8 +111,8 @@ bool RawMesh::deserialize(serialization::InputBuffer& in, VrnUuid id) {
   return true;
 }
 
-/// Reads all members that are not arrays. Compares every size with the rest of the stream before it
-/// allocates memory.
+/// Reads the stored members that are not arrays. Compares every size with the rest of the stream
+/// before it allocates memory.
 bool RawMesh::deserialize(unsigned int& crc, std::istream& in) {
   auto const read = [&](auto&... values) { (readWithCrc(crc, in, values), ...); };
   auto const readFlag = [&] { return readValue<unsigned char>(crc, in) != 0; };

@@ -24,8 +24,8 @@ double squaredDistance(V const& a, V const& b) {
   return sum;
 }
 
-/// Finds the nearest of many positions within a fixed distance. It is made for merging, where an
-/// equal position is often in the index already.
+/// Finds the nearest of many positions, among those closer than a fixed distance. It is made for
+/// merging, where an equal position is often in the index already.
 ///
 /// The positions are stored in a hash table under the grid cell in which they lie. Cells are four
 /// times as wide as the distance, so that a search looks at no more than two cells along each axis.
@@ -33,8 +33,8 @@ double squaredDistance(V const& a, V const& b) {
 template <typename V>
 class NearestIndex {
  public:
-  /// Sets the distance within which positions are found. With 0, none are found. With the largest
-  /// float or more, there is no limit.
+  /// Sets the distance. Only positions that are closer than this are found: with 0, not even equal
+  /// ones. With the largest float or more, there is no limit.
   explicit NearestIndex(float distance = 0) { reset(distance, 32); }
 
   /// Removes all positions, sets a new distance, and makes room for `count` positions. The memory
@@ -58,14 +58,14 @@ class NearestIndex {
     m_slots.resize(numSlots);
   }
 
-  /// Returns the id of the position that is nearest to `place`; the lowest id when several are
-  /// equally near. Returns NO_ID when none is within the distance, or when `place` has infinite or
-  /// NaN coordinates.
-  unsigned int nearest(V const& place) const {
+  /// Returns the id of the stored position that is nearest to the given one; the lowest id when
+  /// several are equally near. Returns NO_ID when none is closer than the distance, or when the
+  /// given position has infinite or NaN coordinates.
+  unsigned int nearest(V const& position) const {
     unsigned int nearestId = NO_ID;
     double nearestDistance = m_squaredDistance;
-    forEachAround(place, [&](V const& other, unsigned int id) {
-      double const distance = squaredDistance(place, other);
+    forEachAround(position, [&](V const& other, unsigned int id) {
+      double const distance = squaredDistance(position, other);
       bool const isTie = distance == nearestDistance && nearestId != NO_ID;
       if (distance < nearestDistance || (isTie && id < nearestId)) {
         nearestDistance = distance;
@@ -76,32 +76,34 @@ class NearestIndex {
     return nearestId;
   }
 
-  /// Calls f(position, id) for all positions within the distance of `place`, and for some that are
-  /// further away, until f returns false.
+  /// Calls f(other, id) for all stored positions within the distance of the given one, and for some
+  /// that are further away, until f returns false.
   template <typename F>
-  void forEachAround(V const& place, F f) const {
-    if (!hasSurroundings(place)) return;
+  void forEachAround(V const& position, F f) const {
+    if (!hasSurroundings(position)) return;
     auto const finishes = [&](Cell const& cell) {
       for (std::size_t s = slotOf(cell); m_slots[s].id != NO_ID; s = next(s)) {
-        if (!f(m_slots[s].place, m_slots[s].id)) return false;
+        if (!f(m_slots[s].position, m_slots[s].id)) return false;
       }
       return true;
     };
-    // Searches the cell of `place` first, because an equal position would lie there.
-    Cell const home = cellOf(place);
+    // Searches the cell of the given position first, because an equal position would lie there.
+    Cell const home = cellOf(position);
     if (!finishes(home)) return;
 
     Cell beyond;
-    // Bit i is set when the surroundings of `place` reach into a second cell along axis i.
+    // Bit i is set when the surroundings of the given position reach into a second cell along axis
+    // i.
     unsigned int splitAxes = 0;
     for (int i = 0; i < DIMENSION; ++i) {
-      long long const low = cellOf(place[i] - m_distance), high = cellOf(place[i] + m_distance);
+      long long const low = cellOf(position[i] - m_distance),
+                      high = cellOf(position[i] + m_distance);
       beyond[i] = home[i] == low ? high : low;
       splitAxes |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
-    // Searches the other cells into which the surroundings of `place` reach. Each round takes
-    // another combination of the axes in splitAxes, and moves to the second cell along these axes.
+    // Searches the other cells into which the surroundings reach. Each round takes another
+    // combination of the axes in splitAxes, and moves to the second cell along these axes.
     while ((changed = (changed - splitAxes) & splitAxes) != 0) {
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {
@@ -113,41 +115,43 @@ class NearestIndex {
 
   /// Adds a position. It must not equal a position in the index, because `nearest` stops at the
   /// first equal one. Positions with infinite or NaN coordinates are ignored.
-  void insert(V const& place, unsigned int id) {
-    if (!hasSurroundings(place)) return;
+  void insert(V const& position, unsigned int id) {
+    if (!hasSurroundings(position)) return;
     if (2 * ++m_size > m_slots.size()) {
       std::vector<Slot> const old = std::exchange(m_slots, std::vector<Slot>(2 * m_slots.size()));
       for (Slot const& slot : old) {
         if (slot.id != NO_ID) put(slot);
       }
     }
-    put({place, id});
+    put({position, id});
   }
 
-  /// The address at which a search around `place` starts to read, for prefetching.
-  void const* memoryAround(V const& place) const { return &m_slots[slotOf(cellOf(place))]; }
+  /// The address at which a search around the given position starts to read, for prefetching.
+  void const* memoryAround(V const& position) const { return &m_slots[slotOf(cellOf(position))]; }
 
  private:
   static constexpr int DIMENSION = V::DIMENSION;
   using Cell = std::array<long long, DIMENSION>;
   struct Slot {
-    V place;
+    V position;
     unsigned int id = NO_ID;
   };
 
-  bool hasSurroundings(V const& place) const { return m_distance > 0 && math::isFinite(place); }
+  bool hasSurroundings(V const& position) const {
+    return m_distance > 0 && math::isFinite(position);
+  }
 
   long long cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit;
-    // At coordinates this large, floats are further apart than the distance. Each coordinate gets a
-    // cell of its own.
+    // Gives each coordinate a cell of its own if its cell number would be too large to be exact.
+    // Neighbouring floats are further apart than the distance there.
     if (!(std::abs(cell) < 0x1p53)) return std::bit_cast<long long>(coordinate);
     long long const truncated = static_cast<long long>(cell);
     return truncated - (static_cast<double>(truncated) > cell);
   }
-  Cell cellOf(V const& place) const {
+  Cell cellOf(V const& position) const {
     Cell cell;
-    for (int i = 0; i < DIMENSION; ++i) cell[i] = cellOf(static_cast<double>(place[i]));
+    for (int i = 0; i < DIMENSION; ++i) cell[i] = cellOf(static_cast<double>(position[i]));
     return cell;
   }
 
@@ -161,7 +165,7 @@ class NearestIndex {
   }
   std::size_t next(std::size_t slot) const { return (slot + 1) & (m_slots.size() - 1); }
   void put(Slot const& slot) {
-    std::size_t s = slotOf(cellOf(slot.place));
+    std::size_t s = slotOf(cellOf(slot.position));
     while (m_slots[s].id != NO_ID) s = next(s);
     m_slots[s] = slot;
   }

@@ -74,13 +74,14 @@ void unlink(std::set<unsigned int> const& triangles, Triples& neighbors) {
   }
 }
 
-/// Updates the states of the corners of a triangle that was added or removed, and of the corners of
-/// the triangles `aside`: degenerated triangles that were disconnected meanwhile.
-void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> const& aside,
+/// Updates the states of the corners of a triangle that was added or removed. Does the same for the
+/// triangles in `disconnected`: degenerated triangles that were disconnected from their neighbours
+/// meanwhile.
+void updateStates(Vec3<unsigned int> const& corners, std::set<unsigned int> const& disconnected,
                   Triples const* triangles, Triples const* neighbors, EdgeLists const* backRefs,
                   Words* states, Triples const* edgeFeatures) {
   SmallArray<unsigned int, 8> points = {corners.x, corners.y, corners.z};
-  for (unsigned int const t : aside) {
+  for (unsigned int const t : disconnected) {
     for (int c = 0; c < 3; ++c) points.push_back((*triangles)[t][c]);
   }
   std::ranges::sort(points);
@@ -104,8 +105,8 @@ bool lengthensFan(unsigned int edge, Topology const& topology) {
           (edge::isEdge(in) && out == NEIGHBOR_BOUNDARY));
 }
 
-/// Returns true when the removal of a triangle has left a single open fan at the point where its
-/// edge started.
+/// Returns true when a point is certain to be a boundary point after a triangle was removed there.
+/// `edge` is the edge of the removed triangle that started at this point.
 bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   Topology::EdgeList const edges = topology.edgesFrom(topology.start(edge));
   if (edges.empty()) return false;
@@ -113,9 +114,9 @@ bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   bool const hadPrevious = edge::isEdge(topology.neighbor(edge::prev(edge)));
   unsigned int const state = topology.states[topology.start(edge)] & POINT_STATE_BITS;
   if (state == POINT_REGULAR) return hadNext && hadPrevious;
-  // A point with an open and a closed fan counts as a boundary point when the first of its edges
-  // lies in the open fan. So the state is known only if the first edge is the same as before, or
-  // lies at the boundary.
+  // POINT_BOUNDARY is also the state of a point with an open and a closed fan, but only if the
+  // first edge in its list lies in the open fan. So the state stays the same only if the list
+  // begins with the same edge as before, or with an edge in a triangle at the boundary.
   unsigned int const first = edges[0];
   return state == POINT_BOUNDARY && hadNext != hadPrevious &&
          (first < edge || topology.neighbor(first) == NEIGHBOR_BOUNDARY ||
@@ -153,11 +154,11 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
                                         EdgeLists* backRefs, Triples* neighbors, Words* states,
                                         Triples const* edgeFeatures) {
   Vec3<unsigned int> const corners = (*triangles)[triangle];
-  std::set<unsigned int> aside = degeneratedAlong(corners, *triangles, *backRefs);
-  if (degeneratedTriangle(corners)) aside.insert(triangle);
-  if (!aside.empty()) {
-    unlink(aside, *neighbors);
-    isolateDegeneratedTriangles(aside, triangles, backRefs);
+  std::set<unsigned int> disconnected = degeneratedAlong(corners, *triangles, *backRefs);
+  if (degeneratedTriangle(corners)) disconnected.insert(triangle);
+  if (!disconnected.empty()) {
+    unlink(disconnected, *neighbors);
+    isolateDegeneratedTriangles(disconnected, triangles, backRefs);
   }
   if (!degeneratedTriangle(corners)) {
     for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
@@ -165,9 +166,9 @@ void RawMesh::addTriangleNeighborUpdate(unsigned int triangle, Triples const* tr
       addEdgeToBackRefs(e, triangles, backRefs);
     }
   }
-  if (!aside.empty() || edgeFeatures) {
-    connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-    updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+  if (!disconnected.empty() || edgeFeatures) {
+    connectDegeneratedTriangles(disconnected, triangles, neighbors, backRefs);
+    updateStates(corners, disconnected, triangles, neighbors, backRefs, states, edgeFeatures);
     return;
   }
   Topology const topology(triangles, backRefs, neighbors, nullptr, states);
@@ -189,8 +190,8 @@ void RawMesh::removeTriangle(unsigned int triangle) {
   }
 
   forEachTopologyEditor([&](TopologyEditor const& n) { n.takeOutTriangle(triangle); });
-  // The call above leaves out texture-coordinate sets that have back references, but no neighbours
-  // or states. This removes the edges from these, too.
+  // Also removes the edges from texture-coordinate sets that have back references, but no
+  // neighbours or states. The call above skips such sets.
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) removeEdgeFromBackRefs(e);
   m_triangles->remove(triangle);
 }
@@ -202,9 +203,10 @@ void RawMesh::TopologyEditor::takeOutTriangle(unsigned int triangle) const {
   for (unsigned int e = 3 * triangle; e < 3 * triangle + 3; ++e) {
     removeEdgeFromBackRefs(e, triangles, backRefs);
   }
-  std::set<unsigned int> const aside = closeGap(corners, flags, triangles, neighbors, backRefs);
-  if (!aside.empty() || edgeFeatures || degeneratedTriangle(corners)) {
-    updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+  std::set<unsigned int> const disconnected =
+      closeGap(corners, flags, triangles, neighbors, backRefs);
+  if (!disconnected.empty() || edgeFeatures || degeneratedTriangle(corners)) {
+    updateStates(corners, disconnected, triangles, neighbors, backRefs, states, edgeFeatures);
     return;
   }
   Topology const topology(triangles, backRefs, neighbors, nullptr, states);
@@ -234,27 +236,30 @@ void RawMesh::postRemoveTriangleNeighborUpdate(Vec3<unsigned int> const& corners
                                                Triples const* triangles, Triples* neighbors,
                                                EdgeLists* backRefs, Words* states,
                                                Triples const* edgeFeatures) {
-  std::set<unsigned int> const aside = closeGap(corners, flags, triangles, neighbors, backRefs);
-  updateStates(corners, aside, triangles, neighbors, backRefs, states, edgeFeatures);
+  std::set<unsigned int> const disconnected =
+      closeGap(corners, flags, triangles, neighbors, backRefs);
+  updateStates(corners, disconnected, triangles, neighbors, backRefs, states, edgeFeatures);
 }
 
-/// Finds new neighbours for the edges that were next to a removed triangle. Returns the degenerated
-/// triangles that were disconnected and connected again meanwhile.
+/// Finds new neighbours for the edges that were next to a removed triangle. Disconnects degenerated
+/// triangles there, and connects them again at the end, because ordinary triangles must get their
+/// neighbours first. Returns these degenerated triangles.
 std::set<unsigned int> RawMesh::closeGap(Vec3<unsigned int> const& corners,
                                          Vec3<unsigned int> const& flags, Triples const* triangles,
                                          Triples* neighbors, EdgeLists* backRefs) {
-  std::set<unsigned int> aside = degeneratedAlong(corners, *triangles, *backRefs);
-  if (!aside.empty()) {
-    unlink(aside, *neighbors);
-    isolateDegeneratedTriangles(aside, triangles, backRefs);
+  std::set<unsigned int> disconnected = degeneratedAlong(corners, *triangles, *backRefs);
+  if (!disconnected.empty()) {
+    unlink(disconnected, *neighbors);
+    isolateDegeneratedTriangles(disconnected, triangles, backRefs);
   }
   for (int c = 0; c < 3; ++c) {
     if (!flags[c]) continue;
     updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 1) % 3]);
     updateNeighborInfoBetween(triangles, backRefs, neighbors, corners[c], corners[(c + 2) % 3]);
   }
-  if (!aside.empty()) connectDegeneratedTriangles(aside, triangles, neighbors, backRefs);
-  return aside;
+  if (!disconnected.empty())
+    connectDegeneratedTriangles(disconnected, triangles, neighbors, backRefs);
+  return disconnected;
 }
 
 void RawMesh::addEdgeToBackRefs(unsigned int edge, Triples const* triangles, EdgeLists* backRefs) {

@@ -1,9 +1,10 @@
 // Computes normals from the triangles: smooth ones everywhere, or with creases where triangles meet
 // at a large angle.
 //
-// With creases, each corner of a triangle has a normal of its own. It is the sum of the triangle's
-// normal and of all triangle normals around the point that differ from it by less than the given
-// angle. Corners whose triangles are parallel have the same sum, which is computed only once.
+// With creases, each corner of a triangle has a normal of its own. It is the direction of a sum:
+// the triangle's normal, plus all triangle normals around the point that differ from it by less
+// than the given angle. The second part contains the triangle's normal again, so that it counts
+// twice. Corners whose triangles are parallel have the same sum, which is computed only once.
 
 #include <algorithm>
 #include <cmath>
@@ -172,10 +173,10 @@ class NormalSums {
   std::vector<Node> m_nodes;
 };
 
-/// Computes the normals at all corners. numbers[e] receives the index of the normal at the start of
-/// edge e. Corners around a point share a normal when their triangles have equal normals.
+/// Computes the normals at all corners. normalIds[e] receives the index of the normal at the start
+/// of edge e. Corners around a point share a normal when their triangles have equal normals.
 std::vector<Vec3<float>> creasedNormals(Faces const& faces, std::size_t numPoints, float minCosine,
-                                        std::span<unsigned int> numbers) {
+                                        std::span<unsigned int> normalIds) {
   std::vector<std::size_t> ends(numPoints + 1);
   faces.forEachEdge([&](unsigned int, unsigned int point) { ++ends[point + 1]; });
   std::partial_sum(ends.begin(), ends.end(), ends.begin());
@@ -200,7 +201,7 @@ std::vector<Vec3<float>> creasedNormals(Faces const& faces, std::size_t numPoint
         around.push_back({faces.normal(e), 0});
       }
       ++around.back().count;
-      numbers[e] = static_cast<unsigned int>(normals.size() + around.size() - 1);
+      normalIds[e] = static_cast<unsigned int>(normals.size() + around.size() - 1);
     }
     std::size_t const first = normals.size();
     for (auto const& entry : around) normals.push_back(entry.normal);
@@ -215,23 +216,23 @@ std::vector<Vec3<float>> creasedNormals(Faces const& faces, std::size_t numPoint
   return normals;
 }
 
-/// Merges equal normals and updates their indices in `numbers`. The result has the order in which
+/// Merges equal normals and updates their indices in normalIds. The result has the order in which
 /// the edges first use the normals.
 std::vector<Vec3<float>> mergeEqual(std::vector<Vec3<float>> const& normals, Faces const& faces,
-                                    std::span<unsigned int> numbers) {
+                                    std::span<unsigned int> normalIds) {
   std::vector<Vec3<float>> merged;
   std::vector<unsigned int> ids(normals.size(), NO_ID);
   NearestIndex<Vec3<float>> index(EQUAL);
   faces.forEachEdge([&](unsigned int e, unsigned int) {
-    Vec3<float> const& normal = normals[numbers[e]];
-    unsigned int& id = ids[numbers[e]];
+    Vec3<float> const& normal = normals[normalIds[e]];
+    unsigned int& id = ids[normalIds[e]];
     if (id == NO_ID) id = index.nearest(normal);
     if (id == NO_ID) {
       id = static_cast<unsigned int>(merged.size());
       index.insert(normal, id);
       merged.push_back(normal);
     }
-    numbers[e] = id;
+    normalIds[e] = id;
   });
   return merged;
 }
@@ -256,10 +257,10 @@ void RawMesh::generateNormals(float angle, bool mergeCoincident) {
   if (isSmooth) {
     normals = smoothNormals(faces, maxPointId() + 1);
   } else {
-    std::span<unsigned int> const numbers = m_normalIndices->components();
+    std::span<unsigned int> const normalIds = m_normalIndices->components();
     float const minCosine = std::cos(angle * std::numbers::pi_v<float> / 180);
     normals =
-        mergeEqual(creasedNormals(faces, pointIds.size(), minCosine, numbers), faces, numbers);
+        mergeEqual(creasedNormals(faces, pointIds.size(), minCosine, normalIds), faces, normalIds);
   }
   m_normals->clear();
   m_normals->reserve(static_cast<unsigned int>(normals.size()));

@@ -30,8 +30,8 @@ void RawMesh::fixNormals() {
       if (!m_normals->valid(id)) continue;
       Vec3<float> const normal = (*m_normals)[id];
       if (!(front.dot(normal) < 0)) continue;
-      // With index triples, several triangles can share a normal, and it can be right for some of
-      // them. So the reversed normal is added as a new one.
+      // With index triples, adds the reversed normal as a new value. The old value stays, because
+      // other triangles can use it as well.
       if (m_hasNormalIndices) {
         id = m_normals->add(-normal);
       } else {

@@ -45,9 +45,10 @@ void RawMesh::joinPieces(std::span<Piece const> pieces) {
   forEachTopologyEditor([&](TopologyEditor const& n) {
     n.moveLinks({outerEdges.data(), outerEdges.size()});
     for (Piece const& piece : pieces) n.forgetState(n.topology().start(3 * piece.triangle));
-    // Usually, only edges at the new point need new neighbours. But when the old triangle named the
-    // same point at two corners, all edges of its pieces need them. This was the case when a piece
-    // still names a point twice, or when two pieces have the same corners.
+    // Usually, only edges at the new point need new neighbours. But if the old triangle had the
+    // same point at two corners, all edges of the triangles that were cut from it need new
+    // neighbours. Such an old triangle can be recognised afterwards: one of the triangles cut from
+    // it has a point twice, or two of them have the same corners.
     auto const cornersOf = [&](unsigned int e) {
       Vec3<unsigned int> corners = (*n.triangles)[edge::triangle(e)];
       sortTriple(corners);

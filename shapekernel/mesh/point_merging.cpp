@@ -170,7 +170,7 @@ class PointsAround {
   }
 
   /// Returns true when triangles that use the two texture coordinates have a point in common.
-  bool share(unsigned int a, unsigned int b) const {
+  bool havePointInCommon(unsigned int a, unsigned int b) const {
     std::span few = (*this)[a], many = (*this)[b];
     if (few.size() > many.size()) std::swap(few, many);
     return std::ranges::any_of(few, [&](auto p) { return std::ranges::binary_search(many, p); });
@@ -193,13 +193,13 @@ class UpdateWithoutRepeats {
  public:
   explicit UpdateWithoutRepeats(Triples& triangles)
       : m_triangles(triangles), m_updated(triangles.size()) {
-    triangles.forEachUsed([&](unsigned int t) { m_left.push_back(t); });
+    triangles.forEachUsed([&](unsigned int t) { m_notUpdated.push_back(t); });
   }
 
-  /// Updates triangles and sets the bits of their new corners in isFinal. Returns false when no
-  /// triangle could be updated.
+  /// Updates triangles, and sets the bits of their new corners in isFinal, so that these points are
+  /// not merged any more. Returns false when no triangle could be updated.
   bool operator()(std::vector<unsigned int> const& joined, BitField& isFinal) {
-    return std::erase_if(m_left, [&](unsigned int t) {
+    return std::erase_if(m_notUpdated, [&](unsigned int t) {
       Vec3<unsigned int> const corners = renumberedOrSame(m_triangles[t], joined);
       if (!m_updated.insert(corners)) return false;
       m_triangles[t] = corners;
@@ -209,12 +209,12 @@ class UpdateWithoutRepeats {
       return true;
     });
   }
-  bool isComplete() const { return m_left.empty(); }
+  bool isComplete() const { return m_notUpdated.empty(); }
 
  private:
   Triples& m_triangles;
-  TripleSet m_updated;               // the corners of all updated triangles
-  std::vector<unsigned int> m_left;  // triangles that are not updated yet
+  TripleSet m_updated;                     // the corners of all updated triangles
+  std::vector<unsigned int> m_notUpdated;  // triangles that are not updated yet
 };
 
 /// Finds the point into which each point is merged, stores it in `joined`, and updates the corners
@@ -231,9 +231,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, a point that no triangle uses is kept only if it is at some distance
-  // from the nearest kept point. joinPoints finds only the nearest kept point with a lower id. So
-  // the search is repeated at the end, among the points that any call of joinPoints has kept.
+  // With keepNonCoincident, an unused point is removed only if it lies at the same position as the
+  // point that replaced it. joinPoints finds only replacements with lower ids. So the replacements
+  // are searched again at the end, among all points that any call of joinPoints has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -251,13 +251,14 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
   if (triangles && !(settings.flags & NO_REPEATED_TRIANGLES)) {
     renumber(*triangles, joined);
   } else if (triangles) {
-    // In each round, some triangles are left out because they would repeat another one. The next
-    // round merges the points again that no updated triangle uses, but only with each other. So
-    // where triangles lie on top of each other, each round connects one layer of them.
+    // Updates the triangles in rounds. A triangle that would get the same corners as an updated one
+    // waits for the next round. Before each new round, the points that no updated triangle uses are
+    // merged with each other again. So where triangles lie on top of each other, each round
+    // connects one layer of them.
     UpdateWithoutRepeats update(*triangles);
-    // With candidates, one more round follows after the last triangle has been updated. It merges
-    // the candidates that no triangle uses, but only with each other. With keepNonCoincident, this
-    // changes which of them are kept.
+    // With candidates, merges points once more after the last triangle has been updated. This
+    // affects only candidates that no triangle uses: keepNonCoincident keeps those that were merged
+    // into a point at another position.
     while (update(joined, isFinal) && (settings.candidates || !update.isComplete())) {
       if (!joinPoints()) return false;
     }
@@ -296,11 +297,11 @@ bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& t
   // fast then, unlike NearestIndex.
   IRawMesh::SearchTree<Vec2<float>> tree(32, &values, false);
   return mergeValues(texCoords, cancel, [&](unsigned int id) {
-    Vec2<float> const place = values[id];
-    if (!isFinite(place)) return id;
-    auto const nearest = static_cast<unsigned int>(tree.nearest(place, std::abs(distance)));
-    if (nearest != NO_ID && points.share(id, nearest)) return nearest;
-    if (nearest == NO_ID || !(values[nearest] == place)) tree.insert(id);
+    Vec2<float> const position = values[id];
+    if (!isFinite(position)) return id;
+    auto const nearest = static_cast<unsigned int>(tree.nearest(position, std::abs(distance)));
+    if (nearest != NO_ID && points.havePointInCommon(id, nearest)) return nearest;
+    if (nearest == NO_ID || !(values[nearest] == position)) tree.insert(id);
     return id;
   });
 }
@@ -329,7 +330,8 @@ bool mergeFrames(CornerAttribute<Vec3<float>>& attribute, DataArray<Vec3<float>>
   return finished;
 }
 
-/// Merges equal values of an attribute. Each kind of attribute has rules of its own.
+/// Merges equal values of one attribute. For texture coordinates, "equal" means within
+/// texCoordDistance. Returns false when the host stops the operation.
 struct AttributeMerger {
   MergeSettings const& settings;
   Triples const& triangles;

@@ -37,30 +37,30 @@ void RawMesh::unmergePoints() {
 
   /// A point, and the successive corners that use it. These begin at index `first` in the list of
   /// edges at the point `original`, and end where the attribute values change.
-  struct Row {
+  struct CornerRun {
     unsigned int point;
     unsigned int original;
     unsigned int first;
   };
-  std::vector<Row> rows;
-  m_points->forEachUsed([&](unsigned int p) { rows.push_back({p, p, 0}); });
-  std::size_t const numOriginals = rows.size();
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    Row const row = rows[i];
-    EdgeList const edges = backRefs(row.original);
-    for (unsigned int k = row.first; k < edges.size(); ++k) {
-      if (!haveEqualValues(*this, edges[row.first], edges[k])) {
-        rows.push_back({m_points->duplicate(row.point), row.original, k});
+  std::vector<CornerRun> runs;
+  m_points->forEachUsed([&](unsigned int p) { runs.push_back({p, p, 0}); });
+  std::size_t const numOriginals = runs.size();
+  for (std::size_t i = 0; i < runs.size(); ++i) {
+    CornerRun const run = runs[i];
+    EdgeList const edges = backRefs(run.original);
+    for (unsigned int k = run.first; k < edges.size(); ++k) {
+      if (!haveEqualValues(*this, edges[run.first], edges[k])) {
+        runs.push_back({m_points->duplicate(run.point), run.original, k});
         break;
       }
-      if (i >= numOriginals) m_triangles->components()[edges[k]] = row.point;
+      if (i >= numOriginals) m_triangles->components()[edges[k]] = run.point;
     }
   }
-  // For each row, the edge that starts at its first corner; NO_ID when the row has no corner.
+  // For each run, the edge that starts at its first corner; NO_ID when the run has no corner.
   std::vector<unsigned int> firstEdges;
-  for (Row const& row : rows) {
-    EdgeList const edges = backRefs(row.original);
-    firstEdges.push_back(row.first < edges.size() ? edges[row.first] : NO_ID);
+  for (CornerRun const& run : runs) {
+    EdgeList const edges = backRefs(run.original);
+    firstEdges.push_back(run.first < edges.size() ? edges[run.first] : NO_ID);
   }
 
   forEachAttribute([&]<typename T>(CornerAttribute<T>& attribute) {
@@ -78,14 +78,14 @@ void RawMesh::unmergePoints() {
     } else {
       deleteColorIndices(set);
     }
-    for (std::size_t i = 0; i < rows.size(); ++i) attribute.values()[rows[i].point] = values[i];
+    for (std::size_t i = 0; i < runs.size(); ++i) attribute.values()[runs[i].point] = values[i];
   });
 
   buildNeighborInfo(true, false);
   // Computes a normal where there is none, or one that is much too short.
-  for (Row const& row : rows) {
-    Vec3<float>& normal = (*m_normals)[row.point];
-    if (!(normal.squaredLength() >= 0.1f)) normal = smoothedNormal(row.point);
+  for (CornerRun const& run : runs) {
+    Vec3<float>& normal = (*m_normals)[run.point];
+    if (!(normal.squaredLength() >= 0.1f)) normal = smoothedNormal(run.point);
   }
   fixNormals();
 }

@@ -111,8 +111,9 @@ void RawMesh::updateInternalArrayPointers() {
     arrays.fetch(set.states, TEXCOORD_STATES, s);
     arrays.fetch(set.edgeNeighbors, TEXCOORD_EDGE_NEIGHBORS, s);
     if (!set.edgeNeighbors) m_texCoordNeighborInfoValidMask &= ~(1u << s);
-    // When a set has charts but no texture coordinates, only the mesh that created the charts keeps
-    // them. Copies of the mesh have none.
+    // Doesn't change the pointer to existing chart indices while the set has no texture
+    // coordinates. In a copy of a mesh this pointer is null, so the copy has no charts until
+    // createChartIdxArray is called.
     Words* chartIndices;
     arrays.fetch(chartIndices, TEXCOORD_CHART_INDICES, s);
     if (set.texCoords || !chartIndices) set.chartIndices = chartIndices;

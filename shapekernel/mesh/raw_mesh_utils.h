@@ -45,8 +45,10 @@ class SHAPEKERNEL_EXPORT TriangleFan {
 
 /// Measures the angle in radians between the normals of two triangles that meet at an edge. edge1
 /// and edge2 are this edge in the two triangles; they run in opposite directions. With signedAngle,
-/// pi is added where the surface is convex. Returns false and sets the angle to FLT_MAX when the
-/// ends of the two edges are more than maxDist apart, or when a triangle has no normal.
+/// the angle is larger by pi where the surface is convex, so that convex and concave edges differ.
+///
+/// Returns false and sets the angle to FLT_MAX when the ends of the two edges are more than maxDist
+/// apart, or when a triangle has no normal.
 SHAPEKERNEL_EXPORT bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1,
                                       unsigned int edge2, float maxDist, bool signedAngle);
 
@@ -74,9 +76,9 @@ SHAPEKERNEL_EXPORT unsigned int getPrevFeatureEdge(RawMesh const& mesh, unsigned
 
 // consistency_check.cpp
 
-/// Returns true when the neighbours in a mesh are consistent. Neighbours must name each other.
-/// Edges may be neighbours in the texture plane only if they are neighbours in the mesh. A texture
-/// coordinate that index triples name may belong to only one point.
+/// Returns true when a mesh passes three tests. Neighbouring edges must name each other. Edges that
+/// are neighbours or non-manifold in the texture plane must be so in the mesh, too. In sets with
+/// index triples, no texture coordinate may be used at two different points.
 SHAPEKERNEL_EXPORT bool consistencyCheck(RawMesh const& mesh);
 
 // simple_nonmanifolds.cpp

@@ -55,7 +55,8 @@ class ExtraFans {
     m_indices[point] = static_cast<unsigned int>(m_fans.size());
     m_fans.push_back(std::move(fans));
   }
-  /// Returns the extra fans of a point; an empty list when none were added.
+  /// Returns all fans of a point except the first one. The list is empty when the point has only
+  /// one fan, or was not added.
   Fans const& operator[](unsigned int point) const {
     static Fans const none;
     return point < m_indices.size() && m_indices[point] != NO_ID ? m_fans[m_indices[point]] : none;
@@ -66,13 +67,15 @@ class ExtraFans {
   std::vector<Fans> m_fans;
 };
 
-/// Chooses the points along non-manifold edges whose extra fans get copies.
+/// Chooses the ends of non-manifold edges that are to be split. When a point is split, each fan of
+/// triangles around it except the first gets a copy of it.
 BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   Topology const topology = mesh.topology();
   BitField isSplit(mesh.points()->numSlots());
-  // Splits a point unless its first extra fan contains a non-manifold edge to a point whose own
-  // first extra fan is convex. For such an edge, the rule below chooses which of its ends is split.
-  auto const judge = [&](unsigned int point) {
+  // Splits a point unless a non-manifold edge leads from its fan to a point with a convex fan. The
+  // fans at the two ends of such an edge have different types, so the comparison below chooses
+  // which end to split.
+  auto const splitUnlessNeighborSplits = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;
       Fans const& fans = extraFans[topology.end(e)];
@@ -96,8 +99,8 @@ BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
         isSplit.set(a);
         isSplit.set(b);
       } else {
-        judge(a);
-        judge(b);
+        splitUnlessNeighborSplits(a);
+        splitUnlessNeighborSplits(b);
       }
     }
   });
@@ -128,7 +131,9 @@ class EdgeSplits {
     m_mesh.buildNeighborInfo(true, false);
   }
 
-  /// Undoes splits at points with concave fans where the splits have opened the surface.
+  /// Undoes splits that have opened the surface, if the fan that was split off is concave. Where
+  /// several fans were split off, the first one decides. The surface is open where a copy of the
+  /// point lies at a boundary.
   void undoOpenConcaveSplits() {
     Topology const topology = m_mesh.topology();
     std::set<unsigned int> points;
@@ -168,15 +173,15 @@ class EdgeSplits {
   std::set<unsigned int> endsOfOpenedEdges() const {
     Topology const topology = m_mesh.topology();
     using Ends = std::pair<unsigned int, unsigned int>;
-    std::set<Ends> open;
+    std::set<Ends> openedEdges;
     std::set<unsigned int> found;
     for (unsigned int e = 0; e < topology.numEdges; ++e) {
       if (topology.neighbor(e) != NEIGHBOR_BOUNDARY || m_wordsBefore[e] == NEIGHBOR_BOUNDARY) {
         continue;
       }
       Ends const ends(m_originals[topology.start(e)], m_originals[topology.end(e)]);
-      open.insert(ends);
-      if (!open.contains({ends.second, ends.first})) continue;
+      openedEdges.insert(ends);
+      if (!openedEdges.contains({ends.second, ends.first})) continue;
       if (m_isSplit[ends.first] || m_isSplit[ends.second]) {
         found.insert(m_isSplit[ends.first] ? ends.first : ends.second);
       }
@@ -234,10 +239,12 @@ int splitAtPoints(RawMesh& mesh) {
   return numFound;
 }
 
-/// Cuts the triangles at each non-manifold point into fans and gives each fan a copy. This helps
-/// where the passes fail, because the fans at the two ends of an edge pair its triangles
-/// differently. Here a cut at one end also applies to the other end. Returns the number of points
-/// that are still non-manifold.
+/// Cuts the triangles at each non-manifold point into fans, and gives each fan but the first a copy
+/// of the point. Returns the number of points that are still non-manifold.
+///
+/// Splitting several points at once can fail, because the fans at the two ends of an edge pair its
+/// triangles differently. Here the points are split one after the other, so that a cut at one end
+/// of an edge also applies to the other end.
 int cutRemainingPoints(RawMesh& mesh) {
   std::vector<unsigned int> const found = nonmanifoldPoints(mesh);
   for (unsigned int const p : found) {

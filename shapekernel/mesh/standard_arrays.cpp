@@ -119,15 +119,15 @@ static_assert(RawMesh::MAX_SETS == ArraysByKind::MAX_SETS);
 class IndexById {
  public:
   constexpr IndexById() {
-    for (unsigned int place = 0; place < m_ids.size(); ++place) {
-      unsigned int const ofSets = place - ArraysByKind::NUM_SINGLE;
-      m_ids[place] =
-          VrnUuid(place < ArraysByKind::NUM_SINGLE
-                      ? UUIDS[place]
+    for (unsigned int index = 0; index < m_ids.size(); ++index) {
+      unsigned int const ofSets = index - ArraysByKind::NUM_SINGLE;
+      m_ids[index] =
+          VrnUuid(index < ArraysByKind::NUM_SINGLE
+                      ? UUIDS[index]
                       : UUIDS_OF_SETS[ofSets / RawMesh::MAX_SETS][ofSets % RawMesh::MAX_SETS]);
-      unsigned char at = m_ids[place].bytes()[0];
+      unsigned char at = m_ids[index].bytes()[0];
       while (m_table[at]) ++at;
-      m_table[at] = static_cast<unsigned char>(place + 1);
+      m_table[at] = static_cast<unsigned char>(index + 1);
     }
   }
   /// Returns the index of the standard array with this identifier, or NO_ID when there is none.
@@ -178,10 +178,10 @@ std::span<StandardArray const> standardArrays() { return TABLE; }
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set) { return idsOfSets(kind)[set]; }
 
 void ArraysByKind::add(RawDataArrayBase& array) {
-  unsigned int const place = INDEX_BY_ID.find(array.id().uuid());
-  if (place == NO_ID) return;
-  m_arrays[place] = &array;
-  m_end = std::max(m_end, place + 1);
+  unsigned int const index = INDEX_BY_ID.find(array.id().uuid());
+  if (index == NO_ID) return;
+  m_arrays[index] = &array;
+  m_end = std::max(m_end, index + 1);
 }
 
 RawDataArrayBase* ArraysByKind::findRelative(MeshArray kind, unsigned int set) const {

@@ -45,8 +45,8 @@ struct StandardArray {
   ArrayMemBase::ComponentType type;
   unsigned int numComponents;
   unsigned int defaultWord;  // the value of every component of a new element
-  // The next two members can name TEXCOORD_INDICES. When a texture-coordinate set has no index
-  // triples, the array of triangles is used instead.
+  // Where one of the next two members is TEXCOORD_INDICES, but the texture-coordinate set has no
+  // index triples, the array of triangles takes its place.
   MeshArray follows;      // the array with the same ids: both gain and lose elements together
   MeshArray indexesInto;  // the array to whose elements the values of this one refer
   // The array with the index triples of this attribute. Once that array exists, the attribute
@@ -102,12 +102,12 @@ class ArraysByKind {
   /// false.
   template <typename F>
   bool all(F f) const {
-    for (unsigned int place = 0; place < m_end; ++place) {
-      if (!m_arrays[place]) continue;
-      bool const hasSets = place >= NUM_SINGLE;
-      unsigned int const kind = hasSets ? NUM_SINGLE + (place - NUM_SINGLE) / MAX_SETS : place;
-      unsigned int const set = hasSets ? (place - NUM_SINGLE) % MAX_SETS : 0;
-      if (!f(standardArrays()[kind], set, *m_arrays[place])) return false;
+    for (unsigned int index = 0; index < m_end; ++index) {
+      if (!m_arrays[index]) continue;
+      bool const hasSets = index >= NUM_SINGLE;
+      unsigned int const kind = hasSets ? NUM_SINGLE + (index - NUM_SINGLE) / MAX_SETS : index;
+      unsigned int const set = hasSets ? (index - NUM_SINGLE) % MAX_SETS : 0;
+      if (!f(standardArrays()[kind], set, *m_arrays[index])) return false;
     }
     return true;
   }

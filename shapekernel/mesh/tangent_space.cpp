@@ -18,9 +18,9 @@ constexpr double EPS = std::numeric_limits<float>::epsilon();
 
 /// The shortest rotation from one unit vector to another. When the vectors are parallel or
 /// opposite, it changes nothing.
-class Turn {
+class Rotation {
  public:
-  Turn(Vec3<double> const& from, Vec3<double> const& to)
+  Rotation(Vec3<double> const& from, Vec3<double> const& to)
       : m_axis(directionOf(from.cross(to), EPS)) {
     if (m_axis == Vec3<double>()) return;
     m_cosine = std::clamp(from.dot(to), -1.0, 1.0);
@@ -47,13 +47,15 @@ bool areValid(Vec3<unsigned int> const& ids, DataArray<T> const& values) {
 bool RawMesh::calculateTangentSpace(unsigned int texUnit, bool overwrite) {
   if (!hasTriangles() || !hasPoints() || !hasNormals() || !hasTexCoords(texUnit)) return false;
   if (!overwrite && hasTangentSpaces(texUnit)) return false;
-  // Tangent frames need index triples even when all other attributes have one value for each point.
+  // Creates index triples for the tangent frames, because each triangle corner gets a frame of its
+  // own.
   if (!createTangentSpaceIndices(texUnit)) return false;
   reserveTangentSpaces(numTangentSpaces() + 3 * numTriangles());
 
   DataArray<Vec3<float>> const &points = *m_points, &normals = *m_normals;
   DataArray<Vec2<float>> const& texCoords = *m_texCoordSets[texUnit].texCoords;
-  // A frame of zeros, which all triangles share for which no tangent can be computed.
+  // The id of a frame of zeros. All triangles for which no tangent can be computed share this
+  // frame.
   unsigned int zeroFrame = NO_ID;
   m_triangles->forEachUsed([&](unsigned int t) {
     Vec3<unsigned int> const& p = triangle(t);
@@ -76,8 +78,8 @@ bool RawMesh::calculateTangentSpace(unsigned int texUnit, bool overwrite) {
     Vec3<double> const binormal = normal.cross(tangent);
     Vec3<unsigned int> frames;
     for (int c = 0; c < 3; ++c) {
-      Turn const turn(normal, directionOf(Vec3<double>(normals[n[c]])));
-      frames[c] = addTangentSpace(turn(tangent), turn(binormal));
+      Rotation const rotation(normal, directionOf(Vec3<double>(normals[n[c]])));
+      frames[c] = addTangentSpace(rotation(tangent), rotation(binormal));
     }
     setTangentSpaceIndices(t, frames);
   });

@@ -95,7 +95,7 @@ void RawMesh::separateTrianglesIntoCharts(Triples const* indices, Triples const*
   indices->forEachUsed([&](unsigned int first) {
     if (!isWaiting[first]) return;
     // A triangle with the same texture coordinate at all corners has no neighbours. It gets
-    // singularChartId, but the next chart skips a number all the same.
+    // singularChartId instead of the next chart index, which then stays unused.
     unsigned int const id = singularityTriangle((*indices)[first]) ? singularChartId : chart;
     ++chart;
     reach(first);
@@ -130,7 +130,8 @@ void RawMesh::normalizeTexCoords(unsigned int set, bool useSetBox) {
 
   Vec2<float> const extent = box.max - box.min;
   float const scale = std::max(extent.x, extent.y);
-  // Coordinates can't be scaled to the unit square when their extent is zero or not finite.
+  // Does nothing when the extent of the coordinates is zero or not finite, because they can't be
+  // scaled to the unit square then.
   if (!(scale > 0) || !std::isfinite(scale)) return;
   texCoords.forEachUsed(
       [&](unsigned int id) { texCoords[id] = (texCoords[id] - box.min) / scale; });

@@ -43,7 +43,8 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
   // So the edges in every list are in ascending order. More than eight threads would not be faster,
   // because they would wait for the memory.
   bool const usesThreads = pool && sizes.size() > MIN_JOB_SIZE;
-  std::size_t const share = usesThreads ? sizes.size() / std::min(pool->numThreads(), 8u) + 1 : 0;
+  std::size_t const rangeSize =
+      usesThreads ? sizes.size() / std::min(pool->numThreads(), 8u) + 1 : 0;
   bool const hasHoles = !backRefs.isCompact();
   auto const forEachEdge = [&](auto const& visit) {
     auto const visitRange = [&](std::size_t first, std::size_t last) {
@@ -54,16 +55,16 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
         }
       });
     };
-    inRanges(pool, sizes.size(), share, visitRange);
+    inRanges(pool, sizes.size(), rangeSize, visitRange);
   };
   forEachEdge([&](unsigned int e) { ++sizes[corners[e]]; });
   backRefs.globalResizeNoCopy(std::accumulate(sizes.begin(), sizes.end(), 0u), sizes);
 
-  // From here on, places[p] is the index in `edges` at which the next edge of point p is stored.
-  unsigned int* const places = reinterpret_cast<unsigned int*>(sizes.data());
-  std::exclusive_scan(places, places + sizes.size(), places, 0u);
+  // From here on, nextIndex[p] is the index in `edges` at which the next edge of point p is stored.
+  unsigned int* const nextIndex = reinterpret_cast<unsigned int*>(sizes.data());
+  std::exclusive_scan(nextIndex, nextIndex + sizes.size(), nextIndex, 0u);
   unsigned int* const edges = backRefs.elements().data();
-  forEachEdge([&](unsigned int e) { edges[places[corners[e]]++] = e; });
+  forEachEdge([&](unsigned int e) { edges[nextIndex[corners[e]]++] = e; });
 }
 
 /// An edge between the visited point and the point `other`.
@@ -218,11 +219,11 @@ bool RawMesh::buildNeighborInfo(ThreadPoolBase* pool) {
 }
 
 bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool) {
-  // Back references and states can have been deleted although the neighbours are still valid. Then
-  // all are built again.
+  // Builds everything again when back references or point states are missing. They can have been
+  // deleted although the neighbours are still valid.
   if (!forceRebuild && validNeighborInfo() && canEditTopology()) return true;
   if (!createNeighbors()) return false;
-  // The array of neighbours remains when the triangles are deleted. Then there is nothing to find.
+  // Stops here when the triangles have been deleted, because there are no neighbours to find.
   if (!hasTriangles()) return true;
   if (!createPointStates() || !createBackRefs()) return false;
   if (numPoints() > 0) listEdges(*m_triangles, *m_backRefs, pool);
@@ -236,7 +237,8 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPo
 void RawMesh::forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks) {
   Topology const topology(&triangles, nullptr);
   std::span<unsigned int> const words = neighbors.components();
-  // Degenerated triangles get their neighbours after all others, so none of their links are kept.
+  // Degenerated triangles are connected after all others, and always anew. So their edges don't
+  // stay neighbours.
   auto const isLinkedLater = [&](unsigned int e) {
     return m_bIntegrateDegeneratedTrianglesIntoTopology &&
            degeneratedTriangle(triangles[edge::triangle(e)]);
@@ -268,9 +270,10 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
   auto const setState = [&](unsigned int point) {
     updatePointState(neighbors, states, edgeFeatures, point, topology.edgesFrom(point));
   };
-  // The neighbour of an edge is found from only one of its two points, so that threads can handle
-  // different points at the same time. With several threads, point states are determined in a
-  // second pass, because they depend on all edges around a point.
+  // Determines the state of a point right after the neighbours of its edges, if one thread visits
+  // all points in order. Otherwise some edges at the point can still lack their neighbours, so the
+  // states are determined in a second pass. Degenerated triangles also need this, because they are
+  // connected after the first pass.
   bool const withStates = !integrate && !pool;
   inRanges(pool, backRefs->numSlots(), MIN_JOB_SIZE, [&](std::size_t first, std::size_t last) {
     SmallArray<Spoke, 32> spokes;
@@ -316,9 +319,9 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // A triangle with an edge between the two points lies at both of them. So it is enough to search
-  // the triangles at the point that has fewer of them. Removed triangles are ignored, because back
-  // references that are out of date can still name them.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both. Ignores removed
+  // triangles, which can still be named by back references that are out of date.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
   auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};

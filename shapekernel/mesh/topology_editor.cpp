@@ -84,8 +84,8 @@ void RawMesh::TopologyEditor::settleBetween(unsigned int a, unsigned int b) cons
 
 bool RawMesh::TopologyEditor::areJoined(unsigned int a, unsigned int b) const {
   if (!backRefs->valid(a) || !backRefs->valid(b)) return false;
-  // A triangle with an edge between the two points lies at both of them. So it is enough to search
-  // the triangles at the point that has fewer of them.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both.
   if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
   Topology const topology = this->topology();
   bool areJoined = false;

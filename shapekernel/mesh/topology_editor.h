@@ -40,7 +40,8 @@ struct RawMesh::TopologyEditor {
   /// Disconnects edges from their neighbours and removes them from the back references. Where more
   /// than two edges joined the same points, the remaining ones may become neighbours of each other.
   void takeOut(Edges edges) const;
-  /// Links the neighbours of edges whose ids have changed to the new ids.
+  /// For edges that get new ids: stores their neighbours under the new ids, and the new ids in the
+  /// neighbours.
   void moveLinks(std::span<MovedEdge const> moves) const;
   /// Finds the neighbours of the given edges anew. Then updates the states of their end points and
   /// of morePoints, which are other points around which triangles changed.

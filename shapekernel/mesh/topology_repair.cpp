@@ -2,8 +2,9 @@
 // corners and orientation as another one. Folded pairs are two triangles with the same corners that
 // face opposite directions.
 //
-// Both kinds are found by comparing point ids. When a folded pair is connected to the rest of the
-// surface, both triangles are removed. When it stands alone, one of them is kept.
+// Both kinds are found by comparing point ids. Of a folded pair, the triangle with the lower id is
+// kept if none of its edges runs in the same direction as an edge of another triangle. Otherwise
+// both triangles are removed.
 
 #include <algorithm>
 #include <iostream>
@@ -28,7 +29,7 @@ struct Doubles {
 };
 
 /// Rotates the corners of a triangle until the point with the lowest id comes first.
-Triangle turned(Triangle t) {
+Triangle lowestFirst(Triangle t) {
   while (t.x != std::min({t.x, t.y, t.z})) t = {t.y, t.z, t.x};
   return t;
 }
@@ -50,11 +51,11 @@ Doubles findDoubles(Triples const& triangles) {
 
   Doubles doubles;
   for (auto first = entries.begin(); first != entries.end();) {
-    Triangle const front = turned(triangles[first->id]);
+    Triangle const front = lowestFirst(triangles[first->id]);
     unsigned int back = NO_ID;  // the first triangle that faces the other way
     auto next = first + 1;
     for (; next != entries.end() && next->points == first->points; ++next) {
-      if (back == NO_ID && turned(triangles[next->id]) != front) {
+      if (back == NO_ID && lowestFirst(triangles[next->id]) != front) {
         back = next->id;
         doubles.folded.push_back({first->id, back});
       } else {
@@ -69,15 +70,15 @@ Doubles findDoubles(Triples const& triangles) {
 }
 
 /// Returns true when an edge of another triangle joins the same points as `edge` in the same
-/// direction. Ignores triangles whose bit in isGone is set.
-bool hasSameEdgeElsewhere(unsigned int edge, Topology const& topology, BitField const& isGone) {
+/// direction. Ignores triangles whose bit in isRemoved is set.
+bool hasSameEdgeElsewhere(unsigned int edge, Topology const& topology, BitField const& isRemoved) {
   unsigned int const from = topology.start(edge), to = topology.end(edge);
   auto const isSame = [&](unsigned int e) {
-    return topology.start(e) == from && topology.end(e) == to && !isGone[edge::triangle(e)];
+    return topology.start(e) == from && topology.end(e) == to && !isRemoved[edge::triangle(e)];
   };
-  // A triangle with such an edge lies at both points. So it is enough to search the triangles at
-  // the point that has fewer of them. The search runs backwards, because removed triangles are
-  // mostly at the beginning.
+  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
+  // finds all edges between the points, because their triangles lie at both. Searches backwards,
+  // because removed triangles are mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const searchesStart = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = searchesStart ? leaving : beside;
@@ -110,21 +111,21 @@ void RawMesh::fixInvalidTopology() {
   Doubles const doubles = m_triangles ? findDoubles(*m_triangles) : Doubles();
   removeTriangles(doubles.repeated);
   if (!doubles.folded.empty() && buildBackRefs()) {
-    BitField isGone(m_triangles->numSlots());
+    BitField isRemoved(m_triangles->numSlots());
     std::vector<unsigned int> removed;
     for (auto const& [first, second] : doubles.folded) {
-      isGone.set(first);
-      isGone.set(second);
+      isRemoved.set(first);
+      isRemoved.set(second);
       removed.push_back(second);
       auto const isRepeated = [&](unsigned int e) {
-        return hasSameEdgeElsewhere(e, topology(), isGone);
+        return hasSameEdgeElsewhere(e, topology(), isRemoved);
       };
       Triangle const& t = (*m_triangles)[first];
       if (isRepeated(3 * first) || isRepeated(3 * first + 1) || isRepeated(3 * first + 2)) {
         removed.push_back(first);
         report += "holding back " + text(t.x, t.z, t.y) + '\n';
       } else {
-        isGone.unset(first);
+        isRemoved.unset(first);
         report += "re-adding " + text(t.x, t.y, t.z) + '\n';
       }
     }

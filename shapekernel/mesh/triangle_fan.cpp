@@ -34,7 +34,7 @@ class FanFinder {
         m_point(point),
         m_topology(mesh.topology()),
         m_edges(m_topology.edgesFrom(point)),
-        m_isTaken(m_edges.size()) {
+        m_isInFan(m_edges.size()) {
     for (unsigned int const e : m_edges) {
       unsigned int const before = edge::prev(e);
       m_leaving.push_back({m_topology.end(e), e, e});
@@ -71,8 +71,8 @@ class FanFinder {
   std::size_t indexOf(unsigned int edge) const {
     return std::ranges::lower_bound(m_edges, edge) - m_edges.begin();
   }
-  bool isTaken(unsigned int edge) const { return m_isTaken[indexOf(edge)]; }
-  void take(unsigned int edge) { m_isTaken.set(indexOf(edge)); }
+  bool isInFan(unsigned int edge) const { return m_isInFan[indexOf(edge)]; }
+  void markInFan(unsigned int edge) { m_isInFan.set(indexOf(edge)); }
 
   /// Returns the edge with which the first fan begins. At a non-manifold point this is a
   /// non-manifold edge if possible, because fans end there.
@@ -86,17 +86,18 @@ class FanFinder {
     return found == m_edges.end() ? first : *found;
   }
 
-  /// Returns the edge with which the next fan begins: the lowest one that an earlier fan left out
-  /// where it had a choice, or else the lowest one that is in no fan yet.
+  /// Returns the edge with which the next fan begins, or NO_ID when all triangles are in fans.
+  /// Where a fan could continue with several triangles, it took one of them. The others are the
+  /// first to begin new fans.
   unsigned int nextStart() {
     while (!m_leftOut.empty()) {
       unsigned int const start = *m_leftOut.begin();
       m_leftOut.erase(m_leftOut.begin());
-      if (!isTaken(start)) return start;
+      if (!isInFan(start)) return start;
     }
     // Skips edges that are in a fan already. This also skips repeated edges, which back references
     // can contain when they are out of date.
-    while (m_numChecked < m_edges.size() && isTaken(m_edges[m_numChecked])) ++m_numChecked;
+    while (m_numChecked < m_edges.size() && isInFan(m_edges[m_numChecked])) ++m_numChecked;
     return m_numChecked < m_edges.size() ? m_edges[m_numChecked] : NO_ID;
   }
 
@@ -105,7 +106,7 @@ class FanFinder {
     if (grow(fan, start, true)) return fan;
     std::ranges::reverse(fan);
     fan.push_back(start);
-    take(start);
+    markInFan(start);
     grow(fan, start, false);
     std::ranges::reverse(fan);
     return fan;
@@ -120,7 +121,7 @@ class FanFinder {
       std::span<Spoke const> const beyond = spokesTo(other, backward ? m_leaving : m_arriving);
       current = choose(beyond, crossed, start);
       if (current == NO_ID) return false;
-      take(current);
+      markInFan(current);
       bool const isClosed = current == start;
       fan.insert(isClosed && beyond.size() > 1 ? fan.begin() : fan.end(), current);
       if (isClosed) return true;
@@ -130,11 +131,11 @@ class FanFinder {
   /// Chooses the triangle beyond an edge with which the fan continues. Returns the edge that starts
   /// at the point in that triangle, or NO_ID when none is left.
   unsigned int choose(std::span<Spoke const> beyond, unsigned int crossed, unsigned int start) {
-    if (beyond.size() == 1) return isTaken(beyond[0].start) ? NO_ID : beyond[0].start;
+    if (beyond.size() == 1) return isInFan(beyond[0].start) ? NO_ID : beyond[0].start;
     unsigned int chosen = NO_ID;
     float smallest = NO_ANGLE;
     for (Spoke const& s : beyond) {
-      if (isTaken(s.start)) continue;
+      if (isInFan(s.start)) continue;
       if (s.start == start) {
         chosen = start;
         break;
@@ -146,7 +147,7 @@ class FanFinder {
       }
     }
     for (Spoke const& s : beyond) {
-      if (s.start != chosen && !isTaken(s.start)) m_leftOut.insert(s.start);
+      if (s.start != chosen && !isInFan(s.start)) m_leftOut.insert(s.start);
     }
     return chosen;
   }
@@ -155,10 +156,11 @@ class FanFinder {
   unsigned int m_point;
   Topology m_topology;
   RawMesh::EdgeList m_edges;  // edges that start at the point
-  BitField m_isTaken;         // one bit for each element of m_edges
+  BitField m_isInFan;         // one bit for each element of m_edges
   std::vector<Spoke> m_leaving;
   std::vector<Spoke> m_arriving;
-  std::set<unsigned int> m_leftOut;  // triangles that fans left out where they had a choice
+  // Edges of triangles that a fan passed over, because it continued with another triangle.
+  std::set<unsigned int> m_leftOut;
   unsigned int m_numChecked = 0;
 };
 
@@ -172,16 +174,16 @@ TriangleFan::TriangleFan(std::vector<unsigned int> const& edges, RawMesh const& 
 void TriangleFan::determineFanType(RawMesh const& mesh) {
   m_type = NEITHER;
   if (m_edges.size() < 2) return;
-  bool anyAway = false, anyTowards = false;
+  bool hasConvexEdge = false, hasConcaveEdge = false;
   for (std::size_t i = 0; i < m_edges.size(); ++i) {
     unsigned int const next = m_edges[(i + 1) % m_edges.size()];
     float angle;
     if (!dihedralAngle(angle, mesh, next, edge::prev(m_edges[i]), 0, true)) continue;
     if (!(angle > std::numeric_limits<float>::epsilon())) continue;
-    anyAway |= angle > std::numbers::pi;
-    anyTowards |= angle < std::numbers::pi;
+    hasConvexEdge |= angle > std::numbers::pi;
+    hasConcaveEdge |= angle < std::numbers::pi;
   }
-  if (anyAway != anyTowards) m_type = anyAway ? CONVEX : CONCAVE;
+  if (hasConvexEdge != hasConcaveEdge) m_type = hasConvexEdge ? CONVEX : CONCAVE;
 }
 
 bool dihedralAngle(float& angle, RawMesh const& mesh, unsigned int edge1, unsigned int edge2,

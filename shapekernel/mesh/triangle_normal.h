@@ -13,9 +13,10 @@ inline math::Vec3<double> directionOf(math::Vec3<double> const& v, double least 
   return length > least && std::isfinite(length) ? v / length : math::Vec3<double>();
 }
 
-/// Returns the unit normal of a triangle, or zero when the triangle is too flat to have one.
-/// `noise` is the relative rounding error of the points: a larger value rejects more of the flat
-/// triangles, because rounding would decide where their normals point.
+/// Returns the unit normal of a triangle, or zero when the triangle is too flat to have one. It is
+/// too flat when the cross product of ab and ac is not longer than noise * min(s, 1), where s is
+/// the squared length of the longer of these two edges. Rounding errors of the points would then
+/// decide where the normal points.
 inline math::Vec3<double> unitNormal(math::Vec3<float> const& a, math::Vec3<float> const& b,
                                      math::Vec3<float> const& c, double noise = 0) {
   math::Vec3<double> const origin(a);

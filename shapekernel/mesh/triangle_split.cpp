@@ -51,7 +51,7 @@ bool RawMesh::splitTriangles(std::vector<unsigned int> const& triangles,
   for (unsigned int const t : triangles) {
     if (triangleValid(t)) newPoints[t] = addPoint(0, 0, 0);
   }
-  // Reserving memory copies all arrays, which pays off only for many splits.
+  // Reserves memory only for many splits, because this copies all arrays.
   if (newPoints.size() > numTriangles() / 16) {
     reserveTriangles(m_triangles->numSlots() + 2 * static_cast<unsigned int>(newPoints.size()));
     Array<int> capacities(m_backRefs->numSlots());

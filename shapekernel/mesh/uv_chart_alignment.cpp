@@ -2,8 +2,8 @@
 //
 // Each triangle of a chart shows by which angle the chart must be rotated. The triangle is cut by a
 // plane perpendicular to the given direction. After the rotation, this cut should be horizontal or
-// vertical in the texture plane. The chart is rotated by the angle that is right for the largest
-// area of triangles.
+// vertical in the texture plane. The chart is rotated by the angle with the largest total weight.
+// The weight of a triangle grows with the square of its area.
 
 #include "shapekernel/mesh/uv_chart_alignment.h"
 
@@ -117,9 +117,9 @@ class ChartAligner {
     }
   }
 
-  // The two versions of `take` choose the charts or triangles to be aligned. They return false when
-  // the set has no charts.
-  bool take(Directions const& directions, BitField const& skipCharts) {
+  // selectCharts and selectTriangles choose what is to be aligned. They return false when the set
+  // has no charts.
+  bool selectCharts(Directions const& directions, BitField const& skipCharts) {
     if (!hasCharts()) return false;
     m_mesh.triangles()->forEachUsed([&](unsigned int t) {
       unsigned int const id = m_mesh.getChartIdx(t, m_set);
@@ -132,7 +132,7 @@ class ChartAligner {
     }
     return true;
   }
-  bool take(std::vector<unsigned int> const& triangles, Vec3<float> const& direction) {
+  bool selectTriangles(std::vector<unsigned int> const& triangles, Vec3<float> const& direction) {
     if (!hasCharts()) return false;
     m_charts[0] = {triangles, direction};
     return true;
@@ -152,7 +152,7 @@ class ChartAligner {
   }
 
   bool align() {
-    // Charts with a given direction can be aligned even when no direction is found for the others.
+    // Continues even when findDirections fails: charts that have a direction can still be aligned.
     Directions directions;
     findDirections(directions);
     return std::ranges::all_of(m_charts, [&](auto const& entry) { return align(entry.second); });
@@ -349,8 +349,8 @@ class ChartAligner {
     double const c = std::cos(angle), s = std::sin(angle);
     for (unsigned int const id : ids) {
       Vec2<double> const uv((*m_texCoords)[id]);
-      Vec2<double> const turned(uv.x * c - uv.y * s, uv.x * s + uv.y * c);
-      m_mesh.setTexCoord(id, Vec2<float>(turned), m_set);
+      Vec2<double> const rotated(uv.x * c - uv.y * s, uv.x * s + uv.y * c);
+      m_mesh.setTexCoord(id, Vec2<float>(rotated), m_set);
     }
   }
 
@@ -369,28 +369,29 @@ bool alignUVChartsToPrincipleDirections(RawMesh& mesh,
                                         BitField skipCharts, unsigned int texCoordSet,
                                         bool global) {
   ChartAligner aligner(mesh, texCoordSet, global);
-  return aligner.take(directions, skipCharts) && aligner.align();
+  return aligner.selectCharts(directions, skipCharts) && aligner.align();
 }
 
 bool alignUVChartsToPrincipleDirections(RawMesh& mesh, std::vector<unsigned int>& triangles,
                                         Vec3<float> direction, unsigned int texCoordSet,
                                         bool global) {
   ChartAligner aligner(mesh, texCoordSet, global);
-  return aligner.take(triangles, direction) && aligner.align();
+  return aligner.selectTriangles(triangles, direction) && aligner.align();
 }
 
 bool computeChartPrincipleDirection(RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions,
                                     BitField skipCharts, unsigned int texCoordSet, bool global) {
   directions.clear();
   ChartAligner aligner(mesh, texCoordSet, global);
-  return aligner.take(directions, skipCharts) && aligner.findDirections(directions);
+  return aligner.selectCharts(directions, skipCharts) && aligner.findDirections(directions);
 }
 
 bool computeChartPrincipleDirection(RawMesh& mesh, std::vector<unsigned int>& triangles,
                                     Vec3<float>& direction, unsigned int texCoordSet, bool global) {
   ChartAligner aligner(mesh, texCoordSet, global);
   std::map<unsigned int, Vec3<float>> directions;
-  bool const isFound = aligner.take(triangles, direction) && aligner.findDirections(directions);
+  bool const isFound =
+      aligner.selectTriangles(triangles, direction) && aligner.findDirections(directions);
   direction = directions[0];
   return isFound;
 }

@@ -17,8 +17,9 @@
 namespace pxg::geometry::UVChartAlignmentOperator {
 
 /// Aligns all charts except those whose bit in skipCharts is set. `directions` holds given
-/// directions by chart id. Returns false when a chart can't be aligned, because its triangles face
-/// along the direction or have no area. Charts with lower ids are aligned then.
+/// directions by chart id. The charts are aligned in the order of their ids. Returns false at the
+/// first chart that can't be aligned, because its triangles face along the direction or have no
+/// area.
 SHAPEKERNEL_EXPORT bool alignUVChartsToPrincipleDirections(
     RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions, BitField skipCharts,
     unsigned int texCoordSet, bool global);
@@ -31,7 +32,7 @@ SHAPEKERNEL_EXPORT bool alignUVChartsToPrincipleDirections(RawMesh& mesh,
 
 /// Computes the principal direction of each chart whose bit in skipCharts is not set, and stores it
 /// under the chart id. With `global`, stores only the principal direction of the whole mesh, under
-/// 0.
+/// the id 0.
 SHAPEKERNEL_EXPORT bool computeChartPrincipleDirection(
     RawMesh& mesh, std::map<unsigned int, Vec3<float>>& directions, BitField skipCharts,
     unsigned int texCoordSet, bool global);

@@ -47,8 +47,8 @@ Vec3<float> VertexAttributePacker::decodeWide(Word word) const {
 }
 
 void VertexAttributePacker::encodeTexCoord2(Word& word, Vec2<float> const& uv) const {
-  // Components with more than 23 bits need double precision, because a float can't hold all of
-  // their values.
+  // Components with more than 23 bits need double precision. A float has 24 bits, and `rounded`
+  // needs one of them for the half that it adds.
   bool const isWide = m_texCoord.bits > 23;
   auto const number = [&](float c) {
     return m_texCoord.mask() & (isWide ? rounded(c * static_cast<double>(m_texCoord.one))

@@ -84,8 +84,9 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
   void decodeTangentSpace(float* tangent, float* binormal, Word word) const;
 
  private:
-  /// The format of one component. It is stored as a whole number; `one` is the number that stands
-  /// for 1, and `inverse` is 1 / one. Both are 0 when there are too few bits for any number but 0.
+  /// The format of one component, which is stored as a whole number. `one` is the number that
+  /// stands for 1, and `inverse` is 1 / one. Both are 0 when the component has too few bits to
+  /// store anything but 0.
   struct Component {
     unsigned int bits = 0;
     long long one = 0;

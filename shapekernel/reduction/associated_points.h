@@ -1,5 +1,6 @@
-// Remembers removed points. Each is associated with the triangle that now covers its position, so
-// that later collapses can keep the surface close to it.
+// Remembers the points that a reduction has removed. Each removed point is associated with the
+// triangle that now covers its position. So later collapses can keep the surface close to the
+// removed points.
 
 #pragma once
 
@@ -16,14 +17,15 @@ class AssociatedPoints {
  public:
   struct Point {
     unsigned int id;
-    // edge of the mesh nearest to the point; the triangle of this edge lists the point
+    // An edge of the triangle that lists the point. For a point on a border or a feature, the
+    // border or feature now runs along this edge.
     unsigned int edge;
     unsigned int feature;  // features that the point had; 0 for a point on a border
     bool isBoundary;
     math::Vec3<float> position;
 
-    /// Returns true when the point lay on a border or a feature. Its distance is then measured to
-    /// the edge, not to the surface.
+    /// Returns true when the point lay on a border or a feature. The distance of such a point is
+    /// measured to the edge that now belongs to the border or feature, not to the surface.
     bool isSpecial() const { return isBoundary || feature != 0; }
   };
 
@@ -31,7 +33,8 @@ class AssociatedPoints {
   AssociatedPoints(unsigned int numPoints, unsigned int numTriangles)
       : m_entries(numPoints), m_first(numTriangles, NO_ID) {}
 
-  /// Adds the point to the list of the triangle at its edge. A point can be in only one list.
+  /// Adds the point to the list of the triangle to which point.edge belongs. A point can be in only
+  /// one list.
   void add(Point const& point) {
     unsigned int& first = m_first[edge::triangle(point.edge)];
     m_entries[point.id] = {point, first};

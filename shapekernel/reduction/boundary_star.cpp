@@ -15,8 +15,9 @@ bool BoundaryStar::isReducedStarSound() {
   // Compares the target with the other neighbours of the point, because the collapse connects the
   // target with all of them.
   //
-  // When the target is the first neighbour, its normal isn't compared with that of the last one.
-  // When the target is the last neighbour, curvatures aren't compared.
+  // There are two exceptions. When the target is the first neighbour, its normal isn't compared
+  // with the normal of the last neighbour. When the target is the last neighbour, no curvatures are
+  // compared.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();
@@ -27,8 +28,9 @@ float BoundaryStar::sqrMaxDistance() const {
   findEdgeToAssociate(m_ring->edge, a, b);
   float distance = sqrDistanceToEdge(Vec(), a, b);
   if (isLoneTriangle()) {
-    // The triangle has no neighbours, and the collapse deletes it completely. So the distance is
-    // the length of its longer edge at the point.
+    // The removed point belongs to a single triangle without neighbours, which the collapse deletes
+    // completely. So the distance is the length of the longer of the two triangle edges at the
+    // point.
     double const length = std::max(m_shape.lengths[0], m_shape.lengths[1]);
     distance = inUnitsOfMesh(length * length);
   }

@@ -25,9 +25,10 @@ void Star::executeEdgeCollapse(unsigned int const& point, unsigned int const& ed
     return;
   }
 
-  // Finds the edge at which the removed point will lie after the collapse, and that of each point
-  // removed earlier. The edges are given by their end points, because some of them only exist after
-  // the collapse.
+  // Each removed point is stored at an edge of the mesh. Finds the edges at which the points will
+  // be stored after the collapse: the point that is being removed, and all points that were removed
+  // around it before. The edges are given by their end points, because some of them only exist
+  // after the collapse.
   m_newEdges.resize(m_associatedPoints.size());
   for (std::size_t i = 0; i < m_newEdges.size(); ++i) {
     findEdgeToAssociatedPoint(m_associatedPoints[i], m_newEdges[i].a, m_newEdges[i].b);
@@ -102,10 +103,10 @@ void Star::markOutdatedPoints(bool isPlain, Array<unsigned int> const& changedPo
     return;
   }
 
-  // Marks the points that must be evaluated again:
-  //   - all old neighbours of the removed point, because the triangles around them have changed
-  //   - points that are neighbours of both the remaining point and one of these old neighbours
-  //   - the far corner of each triangle that shares an edge with a new triangle
+  // Marks the points that must be evaluated again. The target is the point that remains.
+  //   - All old neighbours of the removed point: the triangles around them have changed.
+  //   - Neighbours of the target that are next to another old neighbour of the removed point.
+  //   - The far corner of each triangle that shares an edge with a new triangle.
   unsigned int const kept = changedPoints[0];
   std::span<Neighbor const> const ring(m_neighbors.data(), m_ringSize);
   for (Neighbor const& n : ring) forget(n.id);

@@ -1,8 +1,9 @@
 // Finds feature edges: those at which the surface bends sharply, so that a reduction must keep
 // them.
 //
-// A coarse mesh of a smooth surface also bends sharply at its edges. Such edges are recognised by
-// the curvature, which is nearly the same at all points around them, and lose their mark again.
+// A coarse mesh of a smooth surface also bends sharply at its edges, but these edges aren't
+// features. A smooth surface is recognised by its mean curvature, which is nearly the same at
+// neighbouring points.
 
 #include <algorithm>
 #include <cmath>
@@ -116,7 +117,8 @@ void Reducer::unmarkSmoothTriangles() {
     unsigned int const opposite = topology.neighbor(diagonal);
     if (!edge::isEdge(opposite)) return;
     // Finds the smallest and the largest mean curvature at the four corners of the two triangles
-    // that share this edge. When they are nearly equal, the surface is taken for smooth there.
+    // that share this edge. When the two curvatures are nearly equal, the surface counts as smooth
+    // there, and the edges of the two triangles aren't features.
     float least = std::numeric_limits<float>::max(), most = -least;
     for (unsigned int const e :
          {edge::next(diagonal), edge::prev(diagonal), edge::next(opposite), edge::prev(opposite)}) {

@@ -27,7 +27,8 @@ bool hasNonmanifoldEdges(RawMesh const& mesh) {
 }
 
 /// Joins patches until none fit together any more, or for at most 10 rounds. Several rounds are
-/// needed, because a joined patch can fit to patches that neither of its halves fitted to.
+/// needed, because a patch that has grown can fit to patches that it didn't fit to before. Then
+/// makes the triangles on both sides of each joined border neighbours.
 void joinAllPatches(PatchMerge& merge) {
   constexpr int MAX_ROUNDS = 10;
   for (int round = 0; round < MAX_ROUNDS && merge.joinPatches(); ++round) {
@@ -35,9 +36,9 @@ void joinAllPatches(PatchMerge& merge) {
   merge.linkEdges();
 }
 
-/// Joins the surfaces that the triangles form along their borders, either in space or in the
-/// texture plane. In the texture plane, only corners at the same point of the mesh are joined.
-/// Returns the positions of all corners.
+/// Joins surfaces that have a common border. Points are joined in space, and texture coordinates in
+/// the texture plane. In the texture plane, corners are only joined when they belong to the same
+/// point of the mesh. Returns the positions of all corners.
 template <typename V, typename F>
 CornerPositions joinAlongBorders(DataArray<V>& elements, Triples& indices, Triples& neighbors,
                                  std::vector<unsigned int> const& representatives,

@@ -28,7 +28,7 @@ class SHAPEKERNEL_EXPORT HealingOperator {
   /// only prepares the mesh: attributes get index triples, and values are rounded to multiples of
   /// 2^-23.
   explicit HealingOperator(RawMesh& mesh) : m_mesh(mesh) {}
-  /// The copy works on the same mesh.
+  /// Creates an operator with the same settings for the same mesh. The mesh isn't copied.
   HealingOperator(HealingOperator const&) = default;
 
   // Choose what apply() merges: elements that are closer to each other than the tolerance. A

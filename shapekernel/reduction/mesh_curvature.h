@@ -13,7 +13,8 @@ class SHAPEKERNEL_EXPORT MeshCurvature {
   explicit MeshCurvature(RawMesh const& mesh) : m_mesh(&mesh) {}
 
   /// Computes the curvatures of all points. Does nothing when the mesh has fewer than three points.
-  /// Also does nothing when the curvatures are already known, unless force is true.
+  /// Also does nothing when the curvatures are already known, unless force is true. So force is
+  /// needed, too, to compute the directions after a call without them.
   ///
   /// With useMeshNormals, the normals stored in the mesh are used, if there are any. Otherwise
   /// normals are computed from the triangles.
@@ -33,8 +34,12 @@ class SHAPEKERNEL_EXPORT MeshCurvature {
   float gaussian(unsigned int const& point, Vec3<float>& minDirection,
                  Vec3<float>& maxDirection) const;
   float mean(unsigned int const& point, Vec3<float>& minDirection, Vec3<float>& maxDirection) const;
-  /// Returns the direction in which the surface bends least, as a unit vector at right angles to
-  /// the normal. maxDirection() returns the direction in which it bends most.
+  /// Returns the direction in which the surface has its smallest curvature, as a unit vector at
+  /// right angles to the normal. maxDirection() returns the direction of the largest curvature.
+  /// Curvatures have a sign, so a hollow has a smaller curvature than a plane.
+  ///
+  /// Both directions are zero where the surface is curved equally in all directions, as on a ball,
+  /// and at points without a normal.
   Vec3<float> const& minDirection(unsigned int const& point) const {
     return m_minDirections[point];
   }

@@ -103,7 +103,8 @@ void MeshMacroTopology::findTopoEdgeCandidates(
     unsigned int const face = mesh.getTriangleFaceIdx(t.index());
     for (unsigned int e = 3 * t.index(); e < 3 * t.index() + 3; ++e) {
       std::set<unsigned int> const neighbors = facesAround(e, face);
-      // Only the face with the lowest index gets the border.
+      // Lists the edge only for the face with the lowest index. Otherwise each border would be
+      // found once for every face that meets there.
       if (neighbors.empty() || *neighbors.begin() < face) continue;
       if (!mesh.validPointId(mesh.edgeStart(e)) || !mesh.validPointId(mesh.edgeEnd(e))) continue;
       candidates[face].emplace(m_mesh, face, neighbors).first->m_triangleEdges.push_back(e);
@@ -191,8 +192,8 @@ void MeshMacroTopology::splitSingleTopoEdgeLoops(Lines& lines) const {
     }
     float total = 0;
     for (unsigned int const e : line) total += length(e);
-    // The first half has at least one edge, even when rounding makes that edge longer than half of
-    // the chain.
+    // Splits a closed edge chain into two halves. The first half has at least one edge, even when
+    // this edge is longer than half of the chain.
     auto middle = line.begin();
     float passed = length(*middle++);
     while (middle != line.end() && !((passed += length(*middle)) > total / 2)) ++middle;
@@ -220,8 +221,8 @@ void MeshMacroTopology::createTopoEdgesFromLineSets(TopoEdge const& candidate, L
   }
 }
 
-/// Returns an edge of the face between the two points. Prefers one that runs from start to end;
-/// otherwise returns one in the opposite direction, or NO_ID when there is none.
+/// Returns the edge of the face that runs from the point start to the point end. When there is no
+/// such edge, returns the one that runs from end to start. Returns NO_ID when the face has neither.
 unsigned int MeshMacroTopology::edgeOfFace(unsigned int face, unsigned int start,
                                            unsigned int end) const {
   Array<unsigned int> edges;

@@ -63,7 +63,8 @@ class SHAPEKERNEL_EXPORT MeshMacroTopology {
   /// Finds the borders of the mesh. A mesh without neighbours or face indices has none.
   ///
   /// With splitLoops, each closed border is split into two halves. With wholeCandidates, all edges
-  /// between the same faces form a single border, even when they aren't connected.
+  /// between the same faces form a single border, even when they aren't connected; splitLoops then
+  /// has no effect.
   MeshMacroTopology(std::shared_ptr<IRawMesh> mesh, bool splitLoops, bool wholeCandidates);
 
   /// Returns the borders by face index. A border between two faces is listed only for the face with
@@ -74,18 +75,21 @@ class SHAPEKERNEL_EXPORT MeshMacroTopology {
   using Lines = std::list<std::list<unsigned int>>;
 
   void createTopoEdges(bool splitLoops, bool wholeCandidates);
-  /// Collects all edges between the same faces into one candidate, in no particular order.
+  /// Creates the candidates for borders. Each candidate holds all edges between the same faces, in
+  /// no particular order.
   void findTopoEdgeCandidates(std::map<unsigned int, std::set<TopoEdge>>& candidates) const;
-  /// Removes all edges from the candidate. Appends each to an edge chain that it continues, or
-  /// starts a new one.
+  /// Sorts the edges between the same faces, which the candidate holds, into edge chains. Appends
+  /// each edge to a chain that it continues, or starts a new chain with it. The candidate is empty
+  /// afterwards.
   void createLineSets(Lines& lines, TopoEdge& candidate) const;
   /// Joins edge chains until none continues another.
   void mergeLineSets(Lines& lines) const;
   /// Splits each closed edge chain in the middle of its length. The second halves are added at the
   /// end of the list.
   void splitSingleTopoEdgeLoops(Lines& lines) const;
-  /// Creates borders from the edge chains of a candidate. Where more than two faces meet, the faces
-  /// are grouped into pairs, and each pair gets a border of its own.
+  /// Creates a border from each edge chain. The candidate tells which faces meet at the chains.
+  /// Where more than two faces meet, the faces are grouped into pairs, and each pair gets borders
+  /// of its own.
   void createTopoEdgesFromLineSets(TopoEdge const& candidate, Lines const& lines);
 
  private:

@@ -6,12 +6,12 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Returns true when an edge passes over a spoke, a line from the target to another point. crossing
-/// is the position at which the edge crosses a plane through the spoke. spoke is the end of the
-/// spoke. Both are relative to the target.
+/// Returns true when an edge passes over a spoke: a line from the target to another point.
+/// `crossing` is the position at which the edge crosses a plane through the spoke, and `spoke` is
+/// the end of the line. Both positions are relative to the target.
 ///
-/// Returns false when the angle between the directions to these two positions is too large, because
-/// the edge then lies on the other side of a crease.
+/// Returns false when the angle between the two positions, as seen from the target, is too large.
+/// The edge then lies on the other side of a crease.
 bool isOverSpoke(math::Vec3<double> const& crossing, math::Vec3<double> const& spoke,
                  double leastCosine) {
   double const along = crossing.dot(spoke), sqrLength = spoke.squaredLength();

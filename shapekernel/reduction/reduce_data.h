@@ -12,12 +12,14 @@
 namespace pxg::geometry {
 
 /// Holds the settings of a reduction. Angles are in radians; weights must not be negative. The
-/// reducer keeps a pointer to this object, which must not change until the reduction has been
-/// cleaned up.
+/// Reducer keeps a pointer to this object. So the object must not change until
+/// Reducer::cleanUpReduction() has been called.
 class SHAPEKERNEL_EXPORT ReduceData {
  public:
   struct ProgressData {
-    // Written by the reducer: the number of points evaluated so far, later the number of removals.
+    // Written by the reducer. `current` is the number of points evaluated so far, and later the
+    // number of points removed so far. `total` is the expected number of removals. It is set when
+    // all points have been evaluated.
     unsigned int current = 0;
     unsigned int total = 0;
     // Not used by the reducer; free for the owner of the callback.
@@ -72,7 +74,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void setMaxDihedralAngleDiff(float const& angle) { m_maxDihedralAngleDiff = angle; }
 
   /// The largest angle between the normals that the mesh stores for the removed point and for the
-  /// neighbour into which it moves; a right angle by default.
+  /// neighbour into which it moves; a right angle by default. The same limit holds for the normals
+  /// of points that become neighbours.
   float getMaxNormalDeviation() const { return std::acos(m_maxNormalDeviationCos); }
   float const& getMaxNormalDeviationCos() const { return m_maxNormalDeviationCos; }
   void setMaxNormalDeviation(float const& angle) { m_maxNormalDeviationCos = std::cos(angle); }
@@ -86,7 +89,8 @@ class SHAPEKERNEL_EXPORT ReduceData {
   }
 
   /// The largest difference between the mean curvatures of points that become neighbours. Unlimited
-  /// by default.
+  /// by default. Has no effect when the feature angle is 0, unless the Reducer is given curvatures:
+  /// it only computes them itself to look for features.
   float const& getMaxCurvatureDiff() const { return m_maxCurvatureDiff; }
   void setMaxCurvatureDiff(float const& difference) { m_maxCurvatureDiff = difference; }
 
@@ -120,7 +124,7 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void setCurvatureWeight(float const& weight) { m_curvatureWeight = weight; }
 
   /// The reduction ends when fewer triangles are left than this percentage of the original number;
-  /// 1 by default. With 0, only the limits above end the reduction.
+  /// 1 by default. With 0, the reduction only ends when no removal is within the other limits.
   ///
   /// To reach a given number of triangles on any shape, allow sharp edges to be removed: set a
   /// dihedral angle of 3.2 and a feature angle of 0. Otherwise the triangles at sharp edges are
@@ -167,16 +171,20 @@ class SHAPEKERNEL_EXPORT ReduceData {
   void allowWeightCosts(bool allowed) { m_weightCosts = allowed; }
 
   // Texture seams are edges at which texture coordinates or colours jump, or normals at a crease.
-  // The reduction treats them as features, though prepareReduction() doesn't report them. Points on
-  // a texture seam only move along it, so that no triangle spans separate regions of a texture.
-  // With very many texture seams, many triangles remain: delete attributes that you don't need
+  // The reduction treats texture seams as features: points on a texture seam only move along it, so
+  // that no triangle spans separate regions of a texture. The feature edges that prepareReduction()
+  // returns don't include texture seams.
+  //
+  // With very many texture seams, many triangles remain. So delete attributes that you don't need
   // before a reduction.
 
-  /// A bit for each of the first 16 sets of texture coordinates. Points on the texture seams of
-  /// these sets are kept when isBoundaryUVsRemovalAllowed() is false.
+  /// Selects sets of texture coordinates: bit i stands for set i, from 0 to 15. Points on the
+  /// texture seams of the selected sets are kept when isBoundaryUVsRemovalAllowed() is false.
+  /// Otherwise the selection has no effect.
   unsigned int consideredUVSets() const { return m_consideredUVSets; }
   void setConsideredUVSets(unsigned int sets) { m_consideredUVSets = sets; }
-  /// When false, points on the texture seams of the considered sets aren't removed.
+  /// When false, points on texture seams aren't removed. This only applies to the sets of texture
+  /// coordinates that setConsideredUVSets() has selected.
   bool const& isBoundaryUVsRemovalAllowed() const { return m_boundaryUVsRemoval; }
   void allowBoundaryUVsRemoval(bool allowed) { m_boundaryUVsRemoval = allowed; }
 
@@ -189,11 +197,13 @@ class SHAPEKERNEL_EXPORT ReduceData {
     m_progressCallbackData = data;
   }
   void setProgressCallbackData(ProgressData* data) { m_progressCallbackData = data; }
-  /// Calls the progress callback and returns its result; false when there is no callback.
+  /// Calls the progress callback. Returns false when the callback stops the reduction, and also
+  /// when no callback is set.
   bool progress() const { return m_progressCallback && m_progressCallback(m_progressCallbackData); }
 
  private:
-  /// The square root of the largest float, so that its square is still finite.
+  /// UNLIMITED is the largest length whose square is still a finite float. COS_RIGHT_ANGLE isn't
+  /// exactly 0, because RIGHT_ANGLE is rounded to a float.
   static constexpr float UNLIMITED = 0x1.fffffep63f;
   static constexpr float RIGHT_ANGLE = std::numbers::pi_v<float> / 2;
   static constexpr float COS_RIGHT_ANGLE = -4.37113883e-8f;

@@ -18,15 +18,15 @@ class CollapseCosts {
  public:
   // lower bound of the costs of the collapse
   float lowerBound = 0;
-  // index of the edge between two new triangles at which the surface bent too sharply; 0 when there
-  // was none
+  // index of the spoke at which the surface bent most when this collapse was last refused; 0 when
+  // none is known. Spokes are the edges between the triangles that the collapse would create.
   unsigned int fold = 0;
 
   bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
   /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
-  /// edge at which the new triangles bent too sharply, because they usually still do.
+  /// edge at which the new triangles bent most, because they usually still bend too sharply there.
   void forgetAllButFold() { lowerBound = m_negativeSqrDistance = 0; }
 
  private:
@@ -75,13 +75,15 @@ struct ReducedMesh {
   ZeroedArray<CollapseCosts> costs;  // what is known about the collapse of each edge
   /// For each point, true when the costs of its removal may have changed since it was evaluated.
   std::vector<bool> isOutdated;
-  /// For each point, true when it has too many triangles to be evaluated now.
+  /// For each point, true when it has too many triangles to be evaluated now. It is evaluated
+  /// later, when it has fewer triangles or when the queue is empty.
   std::vector<bool> isWaiting;
 
   bool isRestricted = false;
   BitField allowedTriangles;  // triangles that may vanish; used only when isRestricted is true
 
-  /// Returns true when the triangles on both sides of the edge may vanish.
+  /// Returns true when the reduction may delete the triangles on both sides of the edge. See
+  /// Reducer::restrictReduction().
   bool mayVanish(unsigned int edge) const {
     if (!isRestricted) return true;
     auto const isAllowed = [&](unsigned int e) {

@@ -21,13 +21,13 @@ unsigned int besideOuter(Ring const& ring, unsigned int i) {
 }
 
 /// Computes the squared distances from two positions to reduced stars. For each position, only one
-/// triangle of the star is measured: the one in whose direction the position lies.
+/// triangle is measured: the one in whose direction the position lies, as seen from the target.
 ///
-/// Each element of spokes holds values for two stars. firstStar and secondStar tell which of the
-/// two to use for the first and for the second position: 0 or 1. Positions are relative to the
-/// target of their star.
+/// Each element of spokes holds values for two stars, with the numbers 0 and 1. firstStar is the
+/// number of the star for the first position, and secondStar that for the second position. Each
+/// position is relative to the target of its star.
 ///
-/// The result is -1 when the projection of a position onto the plane of its triangle lies outside
+/// A distance is -1 when the projection of the position onto the plane of the triangle lies outside
 /// of the triangle, or when the triangle has almost no area.
 template <typename Planes>
 NumberPair sqrHeights(VecPair const& fromCenter, ReducedStar::SpokePair const* spokes,
@@ -180,8 +180,9 @@ void ReducedStar::boundPlanes(std::vector<PlaneBox>& boxes) {
 unsigned int ReducedStar::skipBoxes(Vec const& fromCenter, unsigned int wedge) const {
   for (; wedge / PlaneBox::SIZE < m_boxes->size(); wedge += PlaneBox::SIZE) {
     auto const& [low, high] = (*m_boxes)[wedge / PlaneBox::SIZE];
-    // Takes the corner of the box whose dot product with the position is largest. When even this
-    // product is below 0, the position lies beyond all planes in the box, and they can be skipped.
+    // `low` and `high` are the corners of a box around the normals of several planes. Finds the
+    // corner of this box whose dot product with the position is largest. When even this product is
+    // below 0, the position lies beyond all of these planes, and they can be skipped.
     Vec const farthest(fromCenter.x < 0 ? low.x : high.x, fromCenter.y < 0 ? low.y : high.y,
                        fromCenter.z < 0 ? low.z : high.z);
     if (!(fromCenter.dot(farthest) < 0)) break;

@@ -1,5 +1,6 @@
-// Measures reduced stars: the triangles that remain around a neighbour, the target, after a point
-// has moved into it.
+// Measures reduced stars. When a point moves into one of its neighbours, the target, the triangles
+// around the point are replaced by fewer new ones, which all meet in the target. These new
+// triangles are the reduced star.
 
 #pragma once
 
@@ -34,8 +35,8 @@ struct Ring {
 };
 
 /// A box around the normals of SIZE planes. Each plane contains a spoke of a reduced star: an edge
-/// from the target to another neighbour. One test with this box can tell that a position lies
-/// beyond all of these planes.
+/// between two of its triangles. One test with this box can tell that a position lies beyond all of
+/// these planes.
 struct PlaneBox {
   static constexpr unsigned int SIZE = 16;
 
@@ -99,8 +100,8 @@ class ReducedStar {
 
  private:
   /// Makes wedgeAt() faster: skips PlaneBox::SIZE triangles at a time, as long as the position lies
-  /// beyond all of them. Takes the index of the first triangle that isn't tested yet, and returns
-  /// the index of the first one that isn't skipped.
+  /// beyond the planes that separate them. Takes the index of the first triangle that isn't tested
+  /// yet, and returns the index of the first one that isn't skipped.
   unsigned int skipBoxes(Vec const& fromCenter, unsigned int wedge) const;
   /// Returns the value for this star from a pair of values for two stars.
   Vec valueOf(VecPair const& v) const { return {v.x[m_which], v.y[m_which], v.z[m_which]}; }
@@ -129,15 +130,16 @@ class ReducedStars {
     unsigned int const i = target - m_firstTarget;
     return {ring, target, m_spokes.data() + i / 2 * ring.size, i % 2};
   }
-  /// Returns the largest distortion of a new triangle, or infinity when one of them is flat.
+  /// Returns the largest distortion of a triangle in the reduced star of this target, or infinity
+  /// when one of the triangles is flat.
   double distortion(unsigned int target) const { return valueOf(&Shape::distortion, target); }
-  /// Returns the smallest cosine between the normals of neighbouring triangles. It is below -2 when
-  /// two triangles lie on each other.
+  /// Returns the smallest cosine between the normals of neighbouring triangles in the reduced star
+  /// of this target. The result is below -2 when two triangles lie on each other.
   double innerCosine(unsigned int target) const { return valueOf(&Shape::innerCosine, target); }
-  /// Returns the smallest cosine between the normal of a new triangle and that of a neighbouring
-  /// triangle which isn't changed by the collapse.
+  /// Returns the smallest cosine between the normals of two neighbouring triangles, of which one is
+  /// in the reduced star of this target, and the other isn't changed by the collapse.
   double outerCosine(unsigned int target) const { return valueOf(&Shape::outerCosine, target); }
-  /// Returns the squared distance from the removed point to the new triangles.
+  /// Returns the squared distance from the removed point to the reduced star of this target.
   double sqrDistance(Ring const& ring, unsigned int target) const {
     double const found = valueOf(&Shape::sqrDistance, target);
     return found >= 0 ? found : of(ring, target).sqrDistance({});
@@ -156,9 +158,8 @@ class ReducedStars {
   /// Results of measure() for two targets.
   struct Shape {
     NumberPair distortion = 1, innerCosine = 3, outerCosine = 3, averageAngle;
-    // squared distance from the point to the new triangles; below 0 when it wasn't computed,
-    // because the projection of the point lies outside of the triangle that was measured.
-    // ReducedStars::sqrDistance() then computes it.
+    // squared distance from the removed point to the reduced star; below 0 when it isn't known yet,
+    // and ReducedStars::sqrDistance() must compute it
     NumberPair sqrDistance = -1;
   };
 
@@ -187,10 +188,12 @@ class ReducedStars {
 /// point has moved into the target.
 double cosineAtSpoke(Ring const& ring, unsigned int target, unsigned int i);
 
-/// Computes the same value as triangleDistortion(), for two triangles at once. Takes the longest
-/// edge, the sum of all edges, and the length of the cross product of two edges, both as it is and
-/// as 1 / cross. The factor is 1 / (2 * sqrt(3)), which makes the result 1 for equilateral
-/// triangles.
+/// Returns the distortions of two triangles at once, equal to the results of triangleDistortion():
+/// 1 for an equilateral triangle, more for a flatter one.
+///
+/// `longest` is the length of the longest edge, `around` the sum of the lengths of all edges,
+/// `cross` the length of the cross product of two edges, and `perCross` is 1 / cross. The factor is
+/// 1 / (2 * sqrt(3)), which makes the result 1 for equilateral triangles.
 inline math::NumberPair distortionOf(math::NumberPair longest, math::NumberPair around,
                                      math::NumberPair cross, math::NumberPair perCross) {
   return ifLess(0, cross, 0.28867513459481287 * longest * around * perCross,

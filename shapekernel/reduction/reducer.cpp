@@ -90,8 +90,9 @@ bool Reducer::prepareReduction(Array<Array<unsigned int>>& featureEdges) {
         // which it can be put into the queue later.
       } else if (entry != NO_ID && evaluateVertexRemoval(p, info) && info < limit) {
         queue->push(entry, info);
-        // A removal beyond the distance limit is queued all the same, and reduce() skips it. The
-        // point counts as outdated, so that it is evaluated again when its surroundings change.
+        // A removal that exceeds the distance limit can get into the queue, too, but reduce()
+        // doesn't carry it out. The point is marked as outdated, so that it is evaluated again when
+        // a collapse changes its surroundings.
         reduced.isOutdated[p] = !(info.distanceCosts < m_data->getMaxSqrDistance());
       } else {
         entry = NO_ID;
@@ -163,7 +164,8 @@ void Reducer::prepareMesh(ReducedMesh& reduced) {
 void Reducer::listCandidates(ReducedMesh& reduced) {
   auto const& points = *reduced.mesh->points();
   auto const& triangles = *reduced.mesh->triangles();
-  // When only some triangles have normals, the points of the triangles without normals are kept.
+  // Evaluating a collapse needs the normals of all triangles around the point. So when only some
+  // triangles have normals, the points of the other triangles are kept.
   std::vector<bool> stays(points.numSlots());
   triangles.forEachUsed([&](unsigned int t) {
     if (!reduced.normals || reduced.hasNormals(t)) return;

@@ -54,7 +54,7 @@ struct RemovalData {
 class SHAPEKERNEL_EXPORT Reducer {
  public:
   /// Takes one curvature for each mesh. Where it is null or missing, the reducer computes the
-  /// curvature itself if it needs it.
+  /// curvature itself, but only when the feature angle in the data isn't 0.
   Reducer(Array<RawMesh*> const& meshes, Array<MeshCurvature*> const& curvatures,
           ReduceData const& data);
   Reducer(Reducer const&) = delete;
@@ -71,7 +71,7 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// reduction.
   bool prepareReduction(Array<Array<unsigned int>>& featureEdges);
 
-  /// Removes points until the limits of the data are reached, and appends each removal to the list,
+  /// Removes points until the limits in ReduceData are reached. Appends each removal to the list,
   /// in the order in which they happened. Returns false when the progress callback stopped the
   /// reduction, or when prepareReduction() hasn't succeeded before. The meshes are valid in any
   /// case.
@@ -91,11 +91,13 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// Marks the edges at which the surface bends by more than the feature angle. Sets the
   /// feature bit with the value 1 for these edges and their end points.
   void detectFeatures();
-  /// Finds border points at which all edges are features and whose mean curvature is nearly that of
-  /// their neighbours. Removes the feature marks from their edges.
+  /// Finds border points at which all edges are features, though the mean curvature is nearly the
+  /// same at the point and at its neighbours. The surface is smooth there, so the edges at these
+  /// points lose their feature marks.
   void checkFeaturePoints();
-  /// Finds pairs of neighbouring triangles whose four outer edges are all features, and whose four
-  /// corners have nearly the same mean curvature. Removes the feature marks from their edges.
+  /// Finds pairs of neighbouring triangles whose four outer edges are all features, though the mean
+  /// curvature is nearly the same at all four corners. The surface is smooth there, so all edges of
+  /// the two triangles lose their feature marks.
   void checkFeatureEdges();
   // Return the curvature at the point, or 0 when the current mesh has no curvature.
   float gaussianCurvature(unsigned int const& point) const;
@@ -129,7 +131,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// Evaluates the point and puts its cheapest removal into the queue. Removes the point from the
   /// queue when it can't be removed from the mesh.
   void queueRemoval(ReduceQueue& queue, unsigned int point);
-  /// Evaluates all points of all meshes that are marked as waiting, and puts them into the queue.
+  /// Evaluates all waiting points (see ReducedMesh::isWaiting) of all meshes, and puts their
+  /// cheapest removals into the queue.
   void queueWaitingPoints(ReduceQueue& queue);
   Star& starOf(unsigned int point);
   RemovalInfo noRemoval() const;

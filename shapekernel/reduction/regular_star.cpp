@@ -18,8 +18,10 @@ float RegularStar::sqrMaxDistance() const {
     distance = inUnitsOfMesh(m_reducedStars.sqrDistance(m_shape, m_target));
   } else {
     unsigned int a, b;
-    // The feature ends at the removed point. After the collapse it ends at the target, the
-    // neighbour into which the point moves. So the distance is that from the point to the target.
+    // The point lies on a feature, so its distance to the feature is measured.
+    // findEdgeToAssociate() finds the edge along which the feature runs after the collapse. When
+    // the feature ends at the point, there is no such edge. The distance is then measured to the
+    // neighbour into which the point moves.
     if (!findEdgeToAssociate(m_ring->edge, a, b)) a = b;
     distance = sqrDistanceToEdge(Vec(), a, b);
   }
@@ -32,9 +34,10 @@ bool RegularStar::findEdgeToAssociate(unsigned int const& edge, unsigned int& a,
   Topology const& topology = m_mesh->topology;
   b = m_ring->id;
   if (unsigned int const feature = topology.features[edge]) {
-    // The feature goes on from the point to at least one other neighbour. After the collapse it
-    // runs from there directly to the target, the neighbour into which the point moves. With
-    // several such neighbours, the line nearest to the removed point is used.
+    // The point lies on a feature that runs from the target, the neighbour into which the point
+    // moves, through the point to another neighbour. After the collapse, the feature runs directly
+    // from that neighbour to the target. When there are several such neighbours, chooses the one
+    // for which this line is nearest to the removed point.
     a = NO_ID;
     float nearest = std::numeric_limits<float>::max();
     auto const keepIfNearer = [&](Neighbor const& neighbor, unsigned int e) {

@@ -36,14 +36,16 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   // The kind of points that this class evaluates: inside of the surface, or on a border.
   virtual bool isRegular() const { return !m_isBoundary; }
   virtual bool isBoundary() const { return m_isBoundary; }
-  /// Measures the triangles that would remain after a collapse of the edge. Returns false when they
-  /// are not acceptable.
+  /// Makes the end of the edge the target, and measures the triangles that would remain after the
+  /// collapse. Returns the result of isReducedStarSound().
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
-  /// Returns false when the triangles that would remain after moving the point into the current
-  /// target are not acceptable.
+  /// Returns false when the point can't move into the current target, because a triangle that would
+  /// remain is too flat, or because the surface would bend too sharply. Also returns false when
+  /// normals or curvatures of points that become neighbours differ too much.
   virtual bool isReducedStarSound() = 0;
-  /// Returns the squared distance from the point to the triangles that would remain after its
-  /// removal, or infinity when it exceeds the limit.
+  /// Returns the squared distance from the point to the surface that would remain after its
+  /// removal. For a point on a border or a feature, returns the squared distance to the new border
+  /// or feature edge. The result is infinite when it exceeds the limit in ReduceData.
   virtual float sqrMaxDistance() const = 0;
   /// Returns true when the collapse keeps the surface manifold and isEdgeCollapsePermitted()
   /// agrees.
@@ -64,7 +66,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   void meshEdgeCollapse(unsigned int edge, float value) { m_mesh->mesh->edgeCollapse(edge, value); }
 
   std::vector<PlaneBox> m_planeBoxes;
-  // Measured from the triangles around the point before the collapse.
+  // The largest distortion, and the average angle between neighbouring triangles, around the point
+  // before the collapse. The costs of a collapse depend on how much it changes these values.
   float m_distortionBefore = 1;
   float m_dihedralAngleBefore = 0;
 
@@ -84,7 +87,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
     // true when the costs contain the measured angle between triangles, false when they contain a
     // lower bound
     bool hasAngle;
-    // true when the distance covers all points removed earlier, not only this one
+    // true when sqrDistance covers the points that were removed earlier, not only the point that
+    // this collapse removes
     bool hasHistory;
     RemovalInfo costs;
   };
@@ -129,8 +133,10 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// Returns what earlier evaluations have stored about moving the point into this neighbour.
   CollapseCosts& knownCosts(unsigned int target) {
     if (!m_isBoundary) return m_mesh->costs[m_neighbors[target].edge];
-    // Nothing is stored for points on a border: one of their edges starts at a neighbour, so its
-    // entry belongs to that neighbour.
+    // Costs are stored by edge, for the collapse that moves the start of the edge to its end. One
+    // of the edges at a border point starts at the neighbour instead, so its stored costs are for
+    // moving the neighbour. Therefore nothing is stored about border points, and the result is
+    // always an empty record.
     return m_unknownCosts = {};
   }
 

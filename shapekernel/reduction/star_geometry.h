@@ -37,8 +37,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// different normal in each of its triangles: the normals here are those of the triangle that
   /// contains the edge to the neighbour. Only filled in when the reduction needs them.
   struct Attributes {
-    // normals at two corners of the triangle from which they are taken: at the neighbour, and at
-    // the point
+    // The triangle with the edge to the neighbour has a normal at each corner: `normal` at the
+    // neighbour, `pointNormal` at the point that is being examined.
     Vec3<float> normal, pointNormal;
     float meanCurvature = 0;
   };
@@ -61,8 +61,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// Measures the triangles around the point, and the outer triangles, which share an edge with
   /// these. Returns false when the normal of an outer triangle is unknown.
   bool measureTriangles();
-  /// Chooses the neighbour into which the point would move, given its index, and measures the
-  /// triangles that would remain.
+  /// Chooses the neighbour into which the point would move, given its index. Measures the triangles
+  /// that would remain after this collapse, unless they are already measured.
   void setTarget(unsigned int index) {
     m_target = index;
     m_ring = &m_neighbors[index];

@@ -11,9 +11,9 @@ namespace pxg::geometry {
 namespace {
 
 /// When the cosine between the normals of two new triangles is below this, sqrDistanceAcrossSpoke()
-/// is used in addition to the usual test. The usual test only finds old edges that cross a plane
-/// through the edge between the two triangles. At a sharp fold, an old edge can pass over that edge
-/// without crossing the plane.
+/// is used in addition to OldSurface::sqrDistanceOfEdges(). sqrDistanceOfEdges() only finds old
+/// edges that cross a plane through the edge between the two triangles. At a sharp fold, an old
+/// edge can pass over the edge between the triangles without crossing this plane.
 constexpr double FOLDED = 0.5;
 
 }  // namespace
@@ -57,8 +57,9 @@ void StarHistory::getHistory() {
   for (unsigned int const id : ids) {
     if (m_mesh->isPoint(id)) m_oldSurface.addEdge(placeOf(m_mesh->points[id]));
   }
-  // Adds the edges to neighbours that the point didn't have originally. They come from earlier
-  // collapses, and are edges of the present surface.
+  // Earlier collapses can have given the point neighbours that it didn't have before the reduction.
+  // Adds the edges to these neighbours, too. Around a point with many triangles, adds the edges to
+  // all neighbours, because it would take long to find the new ones.
   for (unsigned int i = 0; i < m_ringSize; ++i) {
     bool const isKnown =
         !hasManyTriangles() && std::ranges::find(ids, m_neighbors[i].id) != ids.end();

@@ -83,7 +83,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
     std::vector<double> orientationConstraintWeights;
     std::vector<Vec3<double>> positionConstraints;
     std::vector<double> positionConstraintWeights;
-    // All vertices, in groups in which no two vertices are neighbours.
+    // All vertices, in groups in which no two vertices are neighbours. Empty when init was called
+    // without buildHierarchy; the fields are then not smoothed.
     std::vector<std::vector<unsigned int>> segments;
     std::vector<WeightedNeighborVertex*> neighborStarts;
     std::vector<WeightedNeighborVertex> neighbors;
@@ -114,7 +115,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   InstantMesh& operator=(InstantMesh const& other);
   virtual ~InstantMesh();
 
-  // The settings, from here to setVerboseLevel, must be made before init is called.
+  // These settings, from here to setVerboseLevel, must be made before run. The settings
+  // followBoundaries and creaseAngle must be made before init is called.
   //
   // The target edge length is given in the unit of the input. Without a positive, finite length
   // there is no result. Details smaller than this length may disappear. A round hole twice as wide
@@ -157,8 +159,9 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   int getVerboseLevel() const { return m_verboseLevel; }
   void setVerboseLevel(int v) { m_verboseLevel = v; }
 
-  /// Remeshes the mesh that was given to init. Afterwards getResult returns the result, or null
-  /// when nothing could be made. A run can't be interrupted.
+  /// Remeshes the mesh that was given to init. Afterwards getResult returns the result, which can
+  /// be a mesh without triangles. It returns null when there is no input, or when the target edge
+  /// length is invalid or much too small for the input. A run can't be interrupted.
   virtual void run();
   /// Returns the result of the last run, or null. In quad meshes the diagonal of each quad has edge
   /// feature 4. A reduction would preserve these edges, so call deleteEdgeFeatures and
@@ -168,7 +171,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// corner without a vertex gives 0xFFFFFFFF.
   Vec3<unsigned int> mappedTriangle(unsigned int t) const;
 
-  // The values on the finest level of the hierarchy, by vertex. Empty before init.
+  // The values on the finest level of the hierarchy, by vertex. Points and normals are empty before
+  // init, fieldOrientations and fieldPositions before run.
   std::vector<Vec3<double>> const& points() const { return finestLevel().points; }
   std::vector<Vec3<double>> const& normals() const { return finestLevel().normals; }
   std::vector<Vec3<double>> const& fieldOrientations() const {
@@ -188,13 +192,15 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // fields/feature_points.cpp
   /// Stores the positions of all points on boundaries of the mesh and on edges between its faces.
-  /// In the mode ONLY_REMEMBERED, if no target edge length is set, the mean length of these edges
-  /// becomes the target edge length.
+  /// Stores nothing if the mesh has no neighbours. In the mode ONLY_REMEMBERED, if no target edge
+  /// length is set, the mean length of these edges becomes the target edge length.
   void rememberFeaturePoints(RawMesh const& mesh);
 
   // pre_subdivision.cpp
-  /// Halves the edges that are longer than the given length, until none is left. Half the target
-  /// edge length or less suits the remesher best. Removes triangles that refer to missing points.
+  /// Halves the edges that are longer than the given length, until none is left. Edges that can't
+  /// be split stay long, such as those at which more than two triangles meet. No edge is halved if
+  /// the mesh would get more points than it can hold. Half the target edge length or less suits the
+  /// remesher best. Removes triangles that refer to missing points.
   static void preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length);
   // collapses/pure_quad_mesh.cpp
   /// Divides the faces of the result so that all of them are quads: each quad into four, each
@@ -233,9 +239,12 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   static Vec3<double> middle_point(Vec3<double> const& pa, Vec3<double> const& na,
                                    Vec3<double> const& pb, Vec3<double> const& nb);
   // A position o stands for the whole lattice through o along the direction q, with square cells
-  // (functions that end in 4) or triangular cells (6). "floor" gives the first corner of the
-  // lattice cell that contains p, "round" the lattice point nearest to p. compat_position gives the
-  // points of two lattices that lie nearest to each other.
+  // (the number 4 in the name of a function) or triangular cells (6). "floor" gives the first
+  // corner of the lattice cell that contains p, "round" the lattice point nearest to p.
+  //
+  // The functions compat_position_extrinsic_4 and _6 compare two lattices near the middle between
+  // pa and pb. They return one point of each lattice: the two that are nearest to each other there.
+  // The functions that end in _tc return the lattice point nearest to p.
   Vec3<double> position_floor_4(Vec3<double> const& o, Vec3<double> const& q, Vec3<double> const& n,
                                 Vec3<double> const& p) const;
   Vec3<double> position_round_4(Vec3<double> const& o, Vec3<double> const& q, Vec3<double> const& n,
@@ -351,8 +360,9 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void computeSplitPoints();
 
   // collapses/lattice_points.cpp
-  /// Appends the positions at which lattice points lie on the triangle, or beside it within the
-  /// tolerance, which is given in units of the edge length. The type is the optimization type.
+  /// Appends a position on the triangle for each lattice point that lies on the triangle, or beside
+  /// it within the tolerance. The position is the point of the triangle nearest to the lattice
+  /// point. The tolerance is given in units of the edge length. The type is the optimization type.
   static void computeSplitPointsOfTriangle(double tolerance, std::vector<Vec3<double>>& out,
                                            Triangle const& triangle, int type);
 
@@ -377,9 +387,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // collapses/edge_collapsing.cpp
   void collapseEdges();
-  /// Returns true when one end of the edge can be merged into the other without folding the mesh.
-  /// If keepEnd is true, the end of the edge stays, otherwise its start. All split points around
-  /// the removed point must lie within maxDist of the point that stays.
+  /// Returns true when one end of the edge can be merged into the other. If keepEnd is true, the
+  /// end of the edge stays, otherwise its start. All split points around the removed point must lie
+  /// within maxDist of the point that stays. If checkNormals is true, the collapse must not fold
+  /// the mesh.
   ///
   /// Mode 0 adds no condition. In mode 1 the removed point must not have any other split point as a
   /// neighbour. In mode 2 a point with feature edges may only be removed along a feature edge.
@@ -422,7 +433,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void minimizeDist();
   /// Returns the largest distance between the two triangles of a quad and the input near them. It
   /// is measured at the edges of all input triangles that have one of the given input points as a
-  /// corner. Of each edge, only the piece that lies over the quad counts.
+  /// corner. Of each edge, only the piece that lies over the quad counts. The planes and the result
+  /// are in the coordinates of the working mesh.
   ///
   /// The quad has the corners a, d, b, c and the diagonal a-b, or d-c if `flipped` is true. Planes
   /// 0 to 3 pass through its sides, in the order of the corners, with normals that point outwards.
@@ -440,7 +452,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   std::vector<unsigned int> m_inputToLevel0;
   std::vector<unsigned int> m_level0ToInput;
   // The triangles of the input that the fields cover. Left out are triangles that name a point
-  // twice or a point that doesn't exist, and pairs that lie back to back.
+  // twice, triangles with a corner that doesn't exist or has no finite coordinates, and pairs that
+  // lie back to back.
   std::vector<unsigned int> m_keptTriangles;
   std::list<HierarchyLevel> m_hierarchy;  // the levels, from the finest to the coarsest
   double m_targetEdgeLength = 0;

@@ -86,7 +86,7 @@ void InstantMeshNew::extract() {
 }
 
 void InstantMeshNew::cleanGraph() {
-  // All stages take a search tree over the graph and keep it up to date. No stage called here
+  // Some stages take a search tree over the graph and keep it up to date. No stage called here
   // searches it, so an empty tree without a graph is enough.
   LineSegmentMeshBVH bvh(nullptr);
   auto const length = static_cast<float>(workingEdgeLength());

@@ -20,9 +20,9 @@
 //
 // In each input triangle only one isoline of each direction is found. So the edges of the input
 // should be no longer than 0.6 times the target edge length; up to 1.5 times, most shapes still
-// come out without holes. The optimization type TRIANGLES gives no isolines, and so no result.
-// The points given to rememberFeaturePoints are used in the mode ONLY_REMEMBERED only. In this
-// mode, borders run straight between corners.
+// come out without holes. The optimization type TRIANGLES gives no isolines, so the result of a
+// closed input is a mesh without triangles. The points given to rememberFeaturePoints are used in
+// the mode ONLY_REMEMBERED only. In this mode, borders run straight between corners.
 //
 // A closed input gives a closed result. Details much smaller than the target edge length can
 // disappear.
@@ -53,7 +53,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// A straight piece of an isoline inside one triangle of the input.
   struct IsolineSegment {
     /// BORDER: the piece lies on a boundary edge of the input. FIRST, SECOND: the first or the
-    /// second lattice coordinate is a whole number along the piece.
+    /// second lattice coordinate is a whole number along the piece. Pieces of creases have the kind
+    /// FIRST, too.
     enum Kind : unsigned int { BORDER, FIRST, SECOND };
 
     IsolineSegment(unsigned int triangle_, Vec3<float> const& start_, Vec3<float> const& end_,
@@ -86,17 +87,19 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   InstantMeshNew& operator=(InstantMeshNew const& other);
   ~InstantMeshNew() override;
 
-  /// Remeshes the mesh that was given to init. A run can't be interrupted. If the caller has called
-  /// getIsolineSegments since the last run, only the fields are computed and there is no result.
+  /// Remeshes the mesh that was given to init. A run can't be interrupted. After the caller has
+  /// called getIsolineSegments, run only computes the fields and gives no result, until
+  /// buildUndirectedLineSegmentMesh has been called.
   void run() override;
   /// Makes the result from the fields: traces the isolines, builds and repairs the graph, and turns
   /// its faces into triangles.
   void buildUndirectedLineSegmentMesh();
 
   // isolines/isoline_pieces.cpp
-  /// Appends the pieces of all isolines, and makes the isoline mesh. Ends of pieces are moved to a
-  /// corner of their triangle within vertexSnapDistance, and to the ends of boundary edges within
-  /// cornerSnapDistance. Lattice coordinates within zeroTolerance of a whole number count as whole.
+  /// Appends the pieces of all isolines, and makes the isoline mesh. Appends nothing if the fields
+  /// have not been computed by run. Ends of pieces are moved to a corner of their triangle within
+  /// vertexSnapDistance, and to the ends of boundary edges within cornerSnapDistance. Lattice
+  /// coordinates within zeroTolerance of a whole number count as whole.
   void getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                           double cornerSnapDistance, double zeroTolerance);
   /// Computes the piece of a triangle on which a lattice coordinate (0 or 1) is a whole number.
@@ -115,8 +118,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Adds the pieces of one kind to the graph. The new graph edges follow edges of the isoline
   /// mesh.
   void addIsolineSegments(std::vector<IsolineSegment> const& pieces, int kind);
-  /// Removes duplicate edges: at most one edge remains between any two points. If `directed` is
-  /// true, one edge in each direction may remain.
+  /// Removes duplicate edges, and edges that join a point with itself: at most one edge remains
+  /// between any two points. If `directed` is true, one edge in each direction may remain.
   void removeDuplicateIsolineSegments(LineSegmentMeshBVH& bvh, bool directed);
   /// Returns the points of the graph at two positions, and adds those that are missing. Moves both
   /// positions to the points found.
@@ -133,7 +136,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
   /// Joins each dangling point to the nearest other line within maxDistance that lies in the same
-  /// face. A face is a region of the isoline mesh between lines.
+  /// face. A face is a region of the isoline mesh between lines. The lines that count for this are
+  /// those of the last call of transferEdgeSetsToMeshEdgeFeatures.
   void connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegmentMeshBVH& bvh,
                                                          float maxDistance);
   /// Removes all chains that end in a dangling point.
@@ -151,15 +155,17 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void completeCrossingPoints();
 
   // isolines/edge_sets.cpp
-  /// Divides all edges of the graph into edge sets, replacing the old sets. An edge set is the line
-  /// from one crossing point to the next, and becomes one edge of the result. Reverses edges where
-  /// needed, so that each edge of a chain starts where the one before ends.
+  /// Divides the edges of the graph into edge sets, replacing the old sets. An edge set is the line
+  /// from one crossing point or dangling point to the next, and becomes one edge of the result. A
+  /// closed line without such points belongs to no set. Reverses edges where needed, so that each
+  /// edge of a chain starts where the one before ends.
   void createEdgeSets();
   /// Inserts the crossing points at the ends of the set's chains into `out`.
   void getCrossPointsOfEdgeSet(std::set<unsigned int>& out, unsigned int key) const;
   float getLengthOfEdge(unsigned int e) const;
-  /// Returns the length of an edge set: along its edges, or the shortest path between its ends
-  /// along the isoline mesh. Returns -1 when there is no such set.
+  /// Returns the length of an edge set. If alongSegments is true, this is the length of its edges,
+  /// otherwise that of the shortest path between its ends along the isoline mesh. Returns -1 when
+  /// there is no such set.
   float getLengthOfEdgeSet(unsigned int key, bool alongSegments) const;
   unsigned int getMaxEdgeSetIdx() const;
   /// Removes chains that end where they start.
@@ -328,7 +334,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void cutIntoQuads(std::vector<Polygon>& faces);
   void makeResult(std::vector<Polygon> const& faces);
 
-  // The graph always exists. The isoline mesh is empty except while the stages of run use it.
+  // The graph always exists. The isoline mesh is empty except while the stages of run use it, and
+  // after a call of getIsolineSegments.
   std::shared_ptr<LineSegmentMesh> m_lineSegmentMesh;
   std::shared_ptr<IsolineMesh> m_isolineMesh;
   // Edge sets by key; empty where a set was removed.

@@ -29,7 +29,8 @@ class PointLists {
 
   void clear(unsigned int owner) { m_ends[owner] = {}; }
 
-  /// Calls f(id) for each id in the owner's list. f may append the id to another owner's list.
+  /// Calls f(id) for each id in the owner's list. f may append all of these ids to lists of other
+  /// owners, if the owner's own list is cleared after the loop.
   template <typename F>
   void forEach(unsigned int owner, F&& f) const {
     for (unsigned int id = m_ends[owner].first; id != NO_ID;) {

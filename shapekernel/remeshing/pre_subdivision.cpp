@@ -211,7 +211,7 @@ class Subdivision {
       return ab.cross(corner - quad.a).squaredLength() < m_sqrNarrow * sqrLength;
     };
     if (!isNear(quad.c) || !isNear(quad.d)) return false;
-    // Flips e only if the new diagonal is at least 2 percent shorter, because a smaller gain can be
+    // Flips e only if the new diagonal is at least 1 percent shorter, because a smaller gain can be
     // a rounding error. The quad is always convex, because no edge of the two triangles is longer
     // than e.
     constexpr double SHORTER = 0.98;

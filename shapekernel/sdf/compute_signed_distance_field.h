@@ -50,8 +50,9 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// position and the voxel size of the field.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid,
           ComputeSignedDistanceFieldConfig const& config);
-  /// Computes distances for a whole box of voxels, from (0, 0, 0) up to and including size. Uses
-  /// the position and the voxel size that the field already has.
+  /// Computes distances for a whole box of voxels, from (0, 0, 0) up to and including size. Along
+  /// an axis where size is 32 or a multiple of it, the last voxel is size - 1 instead. Uses the
+  /// position and the voxel size that the field already has.
   int run(std::shared_ptr<SemiSparseVoxelGrid> grid, Vec3<int> const& size,
           bool sampleAtVoxelCenter, bool signFromRegions);
 
@@ -63,7 +64,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   // smoothing.cpp
 
   /// Smooths the result numPasses times. Each pass creates a new field and deletes the blocks of
-  /// the one before.
+  /// the previous one. Always returns 0.
   int smoothResult(int numPasses);
 
  protected:
@@ -91,10 +92,12 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// Computes all distances inside the box of voxels and stores them in the field.
   virtual void computeDistanceFields(BoundingBox<Vec3<int>> const& domain) = 0;
 
-  /// Marks all voxels as geometry that share a face with a voxel of the geometry. Records whether
-  /// they belonged to the outer or to the inner void. The parameter has no effect.
+  /// Adds a layer of voxels to the geometry: all voxels that share a face with a voxel of the
+  /// geometry. Records which of the added voxels belonged to the outer and which to the inner void.
+  /// The parameter has no effect.
   void doDilationStepForVoidRegions(bool first);
-  /// Marks all voxels that get a distance as geometry.
+  /// Adds voxels to the geometry until it contains the whole band around the surface in which
+  /// distances are computed.
   void growBand();
   /// Restores what growBand() has overwritten. Voxels taken from the inner void become inner void
   /// again, and those taken from the outer void become wrap. Everything beyond the band becomes

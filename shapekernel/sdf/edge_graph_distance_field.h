@@ -35,7 +35,8 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfSolidEdgeGraph
                              ComputeSDFThreadData const* data);
   static bool getClosestPointCones(float& distance, std::vector<unsigned int> const& bars,
                                    Vec3<float> const& position, ComputeSDFThreadData const* data);
-  /// Treats each bar as a cylinder with the radius of its first end.
+  /// Does the same as getClosestPointCones(), but treats each bar as a cylinder with the radius of
+  /// its first end.
   static bool getClosestPointCylinders(float& distance, std::vector<unsigned int> const& bars,
                                        Vec3<float> const& position,
                                        ComputeSDFThreadData const* data);

@@ -64,8 +64,8 @@ void SignedDistanceField::unregisterMultithreadedClient(BlocksToCompressKey cons
     m_blocksToCompress.erase(known);
     m_blocksToCompress[this].merge(blocks);
   }
-  // These blocks were pinned both by this client and by the field's own client. One pin is enough,
-  // so the other is removed.
+  // `blocks` now holds the blocks that were pinned both by this client and by the field itself. One
+  // pin is enough for each of these blocks, so the second pin is removed.
   release(blocks);
 }
 

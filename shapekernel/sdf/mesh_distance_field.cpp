@@ -76,8 +76,9 @@ struct DistanceToMesh {
       if (isInSolid[representatives[i]]) {
         distance = -std::abs(distance);
       } else if (distance < 0) {
-        // The normals say inside, but the position is in no solid. This happens where walls lie on
-        // each other, or where a cavity is larger than its solid. So the full test decides.
+        // The triangle normals say that the position is inside, but it is in no solid. This happens
+        // where walls lie on each other, or where a cavity is larger than its solid. So the more
+        // thorough test in signedDistance() decides.
         Vec3<float> const position = positionOf(static_cast<short>(i));
         distance = nearest.signedDistance(position, nearest.find(position, squaredLimit));
       }
@@ -234,8 +235,9 @@ void Mesh::computeDistanceFields(BoundingBox<Vec3<int>> const& domain) {
 
   data.domain = domain;
   if (numDilations() > 0) {
-    // The limit is slightly more than the diagonal of a voxel for each step by which the band has
-    // grown.
+    // Triangles beyond this limit aren't searched for. The band of voxels that get a distance has
+    // grown in steps around the surface. For each step, the limit is slightly more than the
+    // diagonal of a voxel.
     data.limit = static_cast<float>(double(actualVoxelSize()) * 1.7320508075688772 *
                                     1.00499999523162841796875) *
                  static_cast<float>(numDilations());

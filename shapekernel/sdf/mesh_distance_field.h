@@ -55,9 +55,12 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceFieldOfTriangleMesh
     return getClosestPointDirection(distance, triangles, position, data);
   }
 
-  /// Measures the distance to a triangle when it is below squaredDistance. In that case, replaces
-  /// squaredDistance and returns the code of the nearest corner, edge or interior. When
-  /// squaredDistance hasn't become smaller, ignore the result and the other outputs.
+  /// Measures the distance to a triangle, unless a quick test shows that it is above
+  /// squaredDistance. Replaces squaredDistance by the measured value, and returns the code of the
+  /// nearest corner, edge or interior.
+  ///
+  /// The new squaredDistance can also be larger than before, so keep a copy of the old value. When
+  /// it hasn't become smaller, ignore the result and the other outputs.
   static int distToTriangle(Vec3<float>& toClosest, float& squaredDistance, float& planeDistance,
                             Vec3<float> const& position, TriangleData const& triangle);
   static int distToTriangleFIX_SSVG_SDF_COMP_2025_06_25(Vec3<float>& toClosest,

@@ -135,8 +135,11 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   RawMesh const& mesh() const { return *m_mesh; }
 
   /// Measures the distance to a triangle and fills in the hit, except for the id of the triangle.
-  /// Returns false when the triangle is farther away than the bound, a squared distance; the hit is
-  /// then incomplete.
+  /// Returns false when a quick test shows that the triangle is farther away than the bound, a
+  /// squared distance; the hit is then incomplete.
+  ///
+  /// When the result is true, the triangle can still be farther away. So compare
+  /// hit.squaredDistance with the bound.
   static bool measure(Hit& hit, Vec3<float> const& position, Triangle const& triangle, float bound);
 
  private:

@@ -34,16 +34,17 @@ class SHAPEKERNEL_EXPORT SDFVoxelGridHierarchy : public VoxelGridHierarchy {
   int compressionMethodOfScalarField() const;
   void setCompressionMethodOfScalarField(int method);
 
-  /// Returns the marks of a block of the field, or null when it has none.
+  /// Returns the layer that marks the used leaves in a block of the field, or null when the block
+  /// has no such layer. Used leaves are voxels that have a distance.
   VoxelBlock2StatesField* bitFieldOfScalarField(VoxelBlock& block);
   VoxelBlock2StatesField const* bitFieldOfScalarField(VoxelBlock const& block) const;
-  /// Marks a voxel, or removes its mark. Creates the block when it doesn't exist. Throws
-  /// std::out_of_range when the block exists but has no marks.
+  /// Marks a voxel as a used leaf, or removes this mark. Creates the block when it doesn't exist.
+  /// Throws std::out_of_range when the block exists but has no layer for these marks.
   void setUsedLeaf(Vec3<int> const& voxel, bool used);
   bool isUsedLeaf(Vec3<int> const& voxel) const;
-  /// Removes the marks of all voxels. Blocks without a layer for marks get one.
+  /// Removes the used-leaf marks from all voxels. Blocks without a layer for these marks get one.
   void resetUsedLeaves();
-  /// Removes the marks of all voxels in blocks that have a layer for marks.
+  /// Removes the used-leaf marks from all voxels. Skips blocks without a layer for these marks.
   void resetBitFieldOfScalarField();
 
   /// Stores the hierarchy and the distances of the field. The position and the voxel size of the

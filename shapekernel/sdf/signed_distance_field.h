@@ -109,15 +109,19 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
     updateCompression(BlocksToCompressKey(thread));
   }
   void updateCompression(void* address) const { updateCompression(BlocksToCompressKey(address)); }
-  /// Unpins the blocks of all clients. No other thread may use the field at the same time.
+  /// Unpins the blocks of all clients; does nothing below compression level 2. No other thread may
+  /// use the field at the same time.
   void updateCompression() const;
   bool hasCompressedFields() const;
   /// Sets the method by which distances are packed, a compression::Method.
   void setCompressionMethodOfScalarField(int method);
 
-  // Read and write single voxels. In blocks that don't exist, reading returns NaN, and writing does
-  // nothing and returns NaN. Writing returns the value as it was stored, after rounding. Both throw
-  // std::out_of_range for a block without distances.
+  // Read and write single voxels. If the field has no block at the voxel, reading returns NaN, and
+  // writing does nothing and returns NaN. Otherwise writing returns the stored number: the
+  // difference between the value and the average of the block, after rounding.
+  //
+  // Reading and writing throw std::out_of_range when the block exists, but has no final distances
+  // yet; see makeFinalSignedDistance.
 
   float signedDistance(Vec3<int> const& voxel, std::thread::id const& thread) const {
     return signedDistance(voxel, BlocksToCompressKey(thread));
@@ -149,16 +153,18 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// after rounding. With releaseUsage, the block is unpinned. With markReadOnly as well, it can
   /// keep its packed form beside the uncompressed one, see VoxelBlockField.
   bool makeFinalSignedDistance(long long key, float* values, bool releaseUsage, bool markReadOnly);
-  /// Sets all distances of an existing block, like the function above. Several threads may do this
-  /// at the same time for different blocks.
+  /// Sets all 32,768 distances of an existing block. For the parameters, see the function that
+  /// takes the key of the block. Several threads may set the distances of different blocks at the
+  /// same time.
   bool makeFinalSignedDistance(VoxelBlock& block, float* values, bool releaseUsage,
                                bool markReadOnly);
 
   /// Returns the largest distance to the surface, inside or outside; 0 when there are no distances.
   /// Unpins the blocks of all clients.
   float maxDistance() const;
-  /// Moves the blocks to the middle of the smallest cube whose side is a power of two blocks long.
-  /// Adjusts the offset, so that each voxel keeps its position in space.
+  /// Moves the blocks to the middle of a cube that begins at their lowest coordinates: the smallest
+  /// cube around them whose side is a power of two blocks long. Adjusts the offset, so that each
+  /// voxel keeps its position in space.
   void recenterBlocks();
   /// Returns an iterator over all voxels that have a distance, block by block.
   ValidVoxelIteratorConst validVoxelStart() const;

@@ -14,7 +14,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge of a triangle that has no neighbour there.
+/// An edge at which its triangle has no neighbour.
 struct Edge {
   // the two point ids, the lower one in the upper 32 bits
   std::uint64_t ends;
@@ -110,7 +110,8 @@ class Surfaces {
     }
   }
 
-  /// Joins each triangle with two equal corners to another triangle at one of its points.
+  /// Joins each triangle with two equal corners to another triangle at one of its points. Otherwise
+  /// such a triangle could count as a surface of its own.
   void joinCollapsed(RawMesh const& mesh) {
     std::vector<unsigned int> collapsed;
     mesh.triangles()->forEachUsed([&](unsigned int t) {

@@ -4,8 +4,9 @@
 // directions. The search starts from any triangle of a surface, and finds out for each other
 // triangle whether it faces like the first one.
 //
-// The front is the side that the larger area faces. When both areas are similar and the surface is
-// closed, the front is the outside.
+// This divides the triangles into two groups that face opposite ways. The group with the smaller
+// area is reversed. When both groups have similar areas and the surface is closed, the group whose
+// front sides face inwards is reversed instead.
 
 #include "shapekernel/sdf/triangle_facing.h"
 

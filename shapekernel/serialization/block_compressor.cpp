@@ -106,7 +106,7 @@ std::size_t packLz4(int method, void* state, std::span<unsigned char const> raw,
 }
 
 /// Compresses one chunk into `to` and returns its sizes. Stores the chunk uncompressed when
-/// compression would save fewer bytes than the headers take.
+/// compression wouldn't save more bytes than the headers take.
 Chunk pack(Layout const& layout, void* lz4State, std::span<unsigned char const> raw,
            unsigned char* to) {
   std::size_t packed = 0;

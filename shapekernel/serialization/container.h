@@ -116,10 +116,12 @@ class SHAPEKERNEL_EXPORT InputBuffer : public Buffer {
 
   /// Returns the identifier of the first chunk of this type, or a null identifier when there is
   /// none. When earlier calls have already read the headers of several chunks of this type, returns
-  /// the smallest of their identifiers instead.
+  /// the smallest of their identifiers instead. While a chunk is open, finds only chunks whose
+  /// headers earlier calls have read.
   VrnUuid firstChunkOfType(VrnUuid const& type) const;
   /// Returns the identifiers of the chunks that this chunk depends on. The result is empty when the
-  /// chunk doesn't exist.
+  /// chunk doesn't exist. While a chunk is open, finds only chunks whose headers earlier calls have
+  /// read.
   std::set<VrnUuid> dependenciesOfChunk(VrnUuid const& id) const;
 
   /// Opens the chunk with this type and identifier for reading. With a null identifier, opens the

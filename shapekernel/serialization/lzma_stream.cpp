@@ -72,9 +72,9 @@ std::optional<std::size_t> lzmaEncode(std::span<unsigned char> packed,
   CLzmaEncProps settings;
   LzmaEncProps_Init(&settings);
   // Chooses speed over size: a small dictionary, the fast search for matches (algo), and a search
-  // that stops at the shortest match length that LZMA allows (fb). The predictions depend on the
-  // position of a byte modulo 16 (lp and pb), which suits lists of numbers. Other settings would
-  // change the stored bytes.
+  // that stops at a match of 5 bytes (fb), the lowest value that LZMA allows. The predictions
+  // depend on the position of a byte modulo 16 (lp and pb), which suits lists of numbers. Other
+  // settings would change the stored bytes.
   settings.dictSize = 4096;
   settings.lp = 4;
   settings.pb = 4;

@@ -15,8 +15,9 @@
 
 namespace pxg::geometry {
 
-/// Converts between lists of addresses and sets of voxels in a block and a rim of RIM voxels around
-/// it. This doesn't read the states of the voxels, so the blocks may be packed.
+/// Converts lists of voxel addresses into sets of bits, and such sets into lists. A set covers one
+/// block and a rim of RIM voxels around this block. The states of the voxels are not read, so the
+/// blocks may be packed.
 template <int RIM>
 class BlockVoxels {
  public:
@@ -35,8 +36,8 @@ class BlockVoxels {
   bool addTo(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, true);
   }
-  /// Appends the voxels outside the block to the lists of the blocks in which they lie. Returns
-  /// false when there are no such voxels.
+  /// Appends only the voxels that lie outside the object's own block. Each voxel is added to the
+  /// list of the block in which it lies. Returns false when there are no such voxels.
   bool addBeyond(VoxelLists& lists, VoxelBits<RIM> const& voxels) const {
     return add(lists, voxels, false);
   }

@@ -1,9 +1,10 @@
 // Sets of voxels as bits, for a block alone or together with a rim of voxels from the surrounding
 // blocks. A row of voxels along x is one integer.
 //
-// The rules of a shrink-wrap depend on the neighbours of a voxel. For a whole row of voxels, the
-// neighbours are the same integer shifted by one bit and the integers of the adjacent rows. A rule
-// is therefore a formula with bit operations that decides 32 voxels at once.
+// A shrink-wrap decides by rules which voxels change their state. These rules depend on the
+// neighbours of a voxel. For a whole row of voxels, the neighbours are the same integer shifted by
+// one bit and the integers of the adjacent rows. A rule is therefore a formula with bit operations
+// that decides 32 voxels at once.
 
 #pragma once
 
@@ -102,7 +103,8 @@ inline std::uint32_t evenBits(std::uint64_t word) {
   return static_cast<std::uint32_t>(word | word >> 16);
 }
 
-/// Returns the voxels whose state has its bit set in `states`. The field must be unpacked.
+/// Returns the voxels that are in certain states: bit s of `states` selects state s. The field must
+/// be unpacked.
 inline BlockRows rowsOfStates(VoxelBlock4StatesField const& field, unsigned int states) {
   VoxelBlock4StatesField::Words words;
   field.getStates(words);
@@ -126,7 +128,8 @@ class VoxelBits {
  public:
   static constexpr int WIDTH = 32 + 2 * RIM;
 
-  /// Creates an empty set. In a flat (two-dimensional) grid, voxels have no neighbours along z.
+  /// Creates an empty set. `isFlat` must be true in a two-dimensional grid, whose voxels have no
+  /// neighbours along z.
   explicit VoxelBits(bool isFlat) : m_isFlat(isFlat) { m_rows.fill(0); }
 
   VoxelBits& operator&=(VoxelBits const& b) {
@@ -180,7 +183,7 @@ class VoxelBits {
     return madeWithin(m_isFlat, margin, row);
   }
 
-  /// Returns the voxels of the set that are in the block, without the rim.
+  /// Returns the voxels of the set that lie in the block itself, not in the rim around it.
   BlockRows block() const { return rowsOfNeighbor({}); }
   /// Returns the voxels of the set that are in the neighbouring block in direction `step`. With a
   /// step of 0, returns those in the block itself.
@@ -203,8 +206,10 @@ class VoxelBits {
   std::uint64_t row(int y, int z) const { return m_rows[index(y, z)]; }
 
   /// Adds voxels of the neighbouring block in direction `step`, as far as they lie in the rim. With
-  /// a step of 0, adds voxels of the block itself. `rowOfBlock(i)` must return the row 32 z + y of
-  /// that block.
+  /// a step of 0, adds voxels of the block itself.
+  ///
+  /// `rowOfBlock(i)` must return a row of the added block as 32 bits: the voxels with y = i % 32
+  /// and z = i / 32.
   template <typename Row>
   void addRowsOfNeighbor(Vec3<int> const& step, Row const& rowOfBlock) {
     if (step.x == 0) {
@@ -230,7 +235,8 @@ class VoxelBits {
   static VoxelBits made(bool isFlat, Row const& row) {
     return madeWithin(isFlat, 0, row);
   }
-  /// Creates a set from row(i) for each row index. The first and the last `margin` rows stay empty.
+  /// Creates a set whose row i is row(i). The first and the last `margin` rows stay empty, so that
+  /// row(i) can read rows that are up to `margin` before or behind row i.
   template <typename Row>
   static VoxelBits madeWithin(bool isFlat, std::size_t margin, Row const& row) {
     VoxelBits result(isFlat, Unset());
@@ -253,7 +259,7 @@ class VoxelBits {
   }
   /// Calls visit(row, inBlock) for each row of this set that lies in the neighbouring block in
   /// direction `step`, or in the block itself when `step` is 0. `row` is the index of the row in
-  /// m_rows, and `inBlock` its index within that block.
+  /// m_rows. `inBlock` is the index 32 z + y that the same row has within its block.
   template <typename Visit>
   void forEachRow(Vec3<int> const& step, Visit const& visit) const {
     auto const first = [](int s) { return s < 0 ? 32 - RIM : 0; };

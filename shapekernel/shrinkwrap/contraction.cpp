@@ -1,9 +1,12 @@
-// Shrinks the wrap back onto the layers that the dilation has added, starting with the newest one.
+// Shrinks the wrap by one voxel at a time. In an earlier stage, the geometry has grown layer by
+// layer. The wrap moves back onto these layers, starting with the newest one.
 //
 // The wrap moves by one voxel wherever a wrap voxel lies between an outer void voxel and a voxel of
-// the layer, and neither the wrap voxel nor the outer void voxel shares a face with inner void. The
-// voxel of the layer joins the wrap. All other voxels of the layer become inner void. Then the old
-// wrap voxel becomes outer void, unless it shares a face with inner void now.
+// the newest layer. It doesn't move where the wrap voxel or the outer void voxel shares a face with
+// inner void.
+//
+// In a move, the voxel of the layer joins the wrap. All other voxels of the layer become inner
+// void. Then the old wrap voxel becomes outer void, unless it shares a face with inner void now.
 
 #include "shapekernel/shrinkwrap/layer_record.h"
 #include "shapekernel/shrinkwrap/step_rules.h"
@@ -39,8 +42,8 @@ bool VoxelShrinkWrap::addCompressedLayerToWrap() {
   m_compressedLayers.pop_back();
 
   if (m_useErosion) {
-    // Stores the voxels that have joined the wrap, because erodeLayers needs them. With erosion,
-    // that function removes wrap voxels later, so none become outer void here.
+    // With erosion, no wrap voxel becomes outer void here, because erodeLayers removes unnecessary
+    // wrap voxels later. The voxels that have just joined the wrap are stored for erodeLayers.
     m_erosionLayers.push_back(std::make_shared<VoxelRows>(std::move(joining)));
   } else {
     std::vector<unsigned int> const changing = givingWay.blocks();

@@ -45,8 +45,9 @@ class DomainBlocks {
   }
   unsigned int find(long long key) const { return find(SemiSparseVoxelGrid::voxelBlockPos(key)); }
 
-  /// Calls visit(neighbor, step) for the block itself and for all blocks that share a face, an edge
-  /// or a corner with it.
+  /// Calls visit(neighbor, step) for the given block itself and for all blocks that share a face,
+  /// an edge or a corner with it. `step` is the direction from the given block to `neighbor`: -1, 0
+  /// or 1 along each axis.
   template <typename Visit>
   void visitAround(unsigned int block, Visit const& visit) const {
     Vec3<int> const center = position(block);
@@ -61,8 +62,8 @@ class DomainBlocks {
     }
   }
 
-  // In the functions below, lists of blocks are in ascending order, and `states` has a bit for each
-  // state.
+  // In the functions below, lists of blocks are in ascending order. Bit s of the argument `states`
+  // selects the voxels in state s.
 
   bool hasStates(unsigned int block, unsigned int states) const;
   std::vector<unsigned int> withStates(unsigned int states) const;

@@ -1,7 +1,9 @@
 // Thins the wrap by removing single voxels, as long as this neither joins nor splits voids.
 //
-// A wrap voxel stays when it separates two voids. In the same round, the wrap voxels beside it stay
-// as well. Each of them could be removed alone, but removing all of them at once might open a hole.
+// The wrap is thinned in rounds. Each round first finds all voxels that can be removed, and then
+// removes them at once. A wrap voxel stays when it separates two voids. In the same round, the wrap
+// voxels beside it stay as well. Each of them could be removed alone, but removing all of them at
+// once might open a hole.
 
 #include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/void_regions.h"
@@ -14,11 +16,11 @@ namespace {
 
 using Bits = VoxelBits<2>;
 
-/// Returns the neighbours of the voxels in `holding`, in the directions parallel to the faces that
-/// these voxels share with outer void.
+/// Returns the voxels that must stay in the wrap because of the voxels in `holding`. Each voxel in
+/// `holding` separates two voids, and removing all of its neighbours at once could open a hole.
 ///
-/// Each voxel in `holding` separates two voids. Its neighbours must stay in the wrap, because
-/// removing all of them at once could open a hole.
+/// Only some neighbours of such a voxel must stay: those in the directions parallel to a face that
+/// the voxel shares with outer void.
 Bits heldBy(Bits const& holding, Bits const& outerVoid, bool isFlat) {
   std::array<Bits, 3> const atVoid = [&] {
     auto const along = [&](int axis) {

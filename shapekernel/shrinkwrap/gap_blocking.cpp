@@ -35,8 +35,9 @@ class GeometryBits {
 
 }  // namespace
 
-/// Returns the gap size in voxels, limited to slightly more than the domain. There is no geometry
-/// outside the domain, so larger values would give the same result but take longer.
+/// Returns the size in voxels below which gaps are blocked. It is limited to slightly more than the
+/// size of the domain. There is no geometry outside the domain, so a larger value would give the
+/// same result but take longer.
 int VoxelShrinkWrap::largestGapSize() const {
   return std::min(m_blockingGapSizeForPenetrationWithRetraction,
                   std::max({size().x, size().y, size().z}) + 2);

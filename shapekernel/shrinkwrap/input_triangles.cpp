@@ -43,15 +43,15 @@ BoundingBox<Vec3<float>> boxOf(std::vector<Triangle> const& triangles) {
   return box;
 }
 
-/// Returns a box that contains all plausible corners. Corners outside the box are errors in the
-/// data.
+/// Returns a box that contains all plausible corners of the triangles. Corners outside the box are
+/// errors in the data.
 ///
-/// The box is computed from at most 1000 triangles. Along each axis, the coordinates of their
-/// corners are sorted, and the middle half of them is kept. The box extends beyond this half, on
-/// each side, by 2^21 times its width along the widest axis.
+/// The box is computed from the corners of at most 1000 triangles. Along each axis, their
+/// coordinates are sorted, and the range of the middle half is kept. Each of the three ranges is
+/// then extended on both sides by 2^21 times the width of the widest range.
 ///
-/// A grid has at most 2^21 voxels along an axis. A corner outside the box would therefore make the
-/// voxels so large that the whole middle half falls into one voxel.
+/// A grid has at most 2^21 voxels along an axis. To include a corner outside the box, the voxels
+/// would have to be so large that the whole middle half falls into one voxel.
 BoundingBox<Vec3<float>> plausibleBox(std::vector<Triangle> const& triangles) {
   constexpr std::size_t NUM_SAMPLES = 1000;
   constexpr float MAX_VOXELS_OF_AXIS = 0x1p21f;
@@ -224,8 +224,8 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
   auto const markPack = [&](std::vector<unsigned char> const& pack) {
     std::vector<Triangle> const triangles = uncompressTriangles(pack);
     numTriangles += triangles.size();
-    // Uses small ranges when a pack has only a few triangles. These triangles may be large, and
-    // small ranges distribute the work better among the threads.
+    // Gives each thread only a few triangles at a time when there are few in total. Such triangles
+    // may be large, and small ranges distribute the work better among the threads.
     std::size_t const atOnce = std::clamp<std::size_t>(triangles.size() / 64, 1, 2048);
     runRanges(*m_threadPool, triangles.size(), atOnce, [&](std::size_t first, std::size_t last) {
       std::vector<Vec3<int>> voxels;
@@ -234,7 +234,8 @@ unsigned long long VoxelShrinkWrap::voxelizeGeometry() {
         for (Vec3<int> const& voxel : voxels) marks.mark(voxel);
       }
     });
-    // Reports a step for each 65,536 triangles, as setupProgressReporter expects.
+    // Reports one step of progress for every 65,536 triangles, because setupProgressReporter has
+    // counted the steps in the same way.
     reportProgress(triangles.size() >> 16);
   };
   for (auto const& pack : m_primaryTrianglePacks) markPack(pack);

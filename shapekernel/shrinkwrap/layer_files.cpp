@@ -1,5 +1,6 @@
-// Packs the layers that the dilation stores for the contraction. When the application has set a
-// temporary folder, the layers are kept in files there.
+// Stores the layers of voxels by which the geometry grows. The wrap needs these layers later, when
+// it shrinks back. They are packed in memory or, when the application has set a temporary folder,
+// in files.
 
 #include <filesystem>
 #include <iostream>
@@ -45,8 +46,8 @@ bool VoxelShrinkWrap::setTempDir(std::string const& folder) {
   return false;
 }
 
-/// Returns the name of the file for a layer. The name depends only on the settings, so runs with
-/// the same settings use the same names.
+/// Returns the name of the temporary file for a layer. Runs with the same settings get the same
+/// name. LayerRecord::moveToFile then adds a number, so that no file is overwritten.
 std::string VoxelShrinkWrap::getLayerFileName(int layer) const {
   Vec3<int> const voxels = size();
   std::array<int, 5> const settings = {voxels.x, voxels.y, voxels.z, m_numDilations,
@@ -70,8 +71,8 @@ void VoxelShrinkWrap::compressLayer(LayerRecord& record, VoxelLists const& layer
   Timer const timer;
   record.pack(layer, compression::LZ4, m_compressionLevel > 0, *m_threadPool);
   if (m_verboseLevel < 2) return;
-  // Estimates the size of the unpacked layer: two bytes for each voxel, and 34 bytes for each list
-  // with its entry in the map.
+  // Estimates the size of the unpacked layer: two bytes for each voxel, and 34 bytes for each block
+  // that has voxels in the layer.
   unsigned long long const plainSize = 34 * layer.size() + 2 * sizeOfLayer(layer);
   unsigned long long const size = record.sizeInMemory();
   float const percent =

@@ -25,7 +25,7 @@ void* resizeBytes(void* vector, unsigned long long size) {
   return bytes.data();
 }
 
-/// Unpacks a chunk in place. Returns false when its data is damaged.
+/// Unpacks a chunk of voxel addresses in place. Returns false when its data is damaged.
 bool unpackChunk(std::vector<short>& chunk) {
   auto const* const bytes = reinterpret_cast<unsigned char const*>(chunk.data());
   if (!compression::blockSizes({bytes, 2 * chunk.size()})) return false;

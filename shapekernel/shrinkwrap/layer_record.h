@@ -34,7 +34,8 @@ class LayerRecord {
 
   unsigned long long sizeInMemory() const;
 
-  /// Write and read the content. Temporary files and stored runs have this format.
+  /// Write and read the content of the record. Temporary files and stored shrink-wraps contain
+  /// records in this format.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
@@ -42,10 +43,13 @@ class LayerRecord {
   /// file can't be read.
   bool copyTo(LayerRecord& other) const;
 
-  // Move the content to a new file, and back to memory. On failure, the content stays where it is.
+  // The result of moveToFile: success, or a failure to create or to write the file.
   enum FileResult { DONE, NOT_CREATED, NOT_WRITTEN };
-  /// Creates a file in the folder. When the name is already in use, a number is added to it.
+  /// Moves the content from memory to a new file in the folder. When a file with this name already
+  /// exists, a number is added to the name. On failure, the content stays in memory.
   FileResult moveToFile(std::string const& folder, std::string const& name);
+  /// Moves the content from the file back to memory and deletes the file. Returns false when the
+  /// file can't be read. The content then stays in the file.
   bool readFile();
   /// Returns the path of the file, which is empty while the content is in memory.
   std::string const& file() const { return m_file; }
@@ -55,7 +59,9 @@ class LayerRecord {
 
   /// A packed table with an entry of ten bytes for each block: its key and its number of voxels.
   std::vector<unsigned char> m_table;
+  /// The voxel addresses of all blocks, joined to a few chunks in the order of the table.
   std::list<std::vector<short>> m_chunks;
+  /// The path of the temporary file, or empty while the content is in memory.
   std::string m_file;
 };
 

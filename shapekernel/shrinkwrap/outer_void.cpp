@@ -1,9 +1,10 @@
 // Separates the outer void from the voids inside, and keeps only the wrap that faces the outer
 // void.
 //
-// After the dilation, its last layer becomes the wrap. This layer has a component around each
-// component of the grown geometry, and one in each void that the geometry encloses. A flood fill
-// finds the outer void. Components that don't touch the outer void lie inside and are removed.
+// When the geometry has grown, its outermost layer becomes the wrap. This layer has a component
+// around each component of the grown geometry, and one in each void that the geometry encloses. A
+// flood fill finds the outer void. Wrap voxels that don't share a face with the outer void lie
+// inside, and become inner void.
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Moves the wrap into inner voids, and later back out of them.
 //
-// After the first step, only blocks around the last changes are processed, because the wrap can
-// touch inner void only there.
+// While the wrap moves inwards, each step after the first only processes blocks around the last
+// changes, because the wrap can touch inner void only there.
 
 #include <atomic>
 

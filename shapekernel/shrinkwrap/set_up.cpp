@@ -19,14 +19,15 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The highest number of voxels that stepsOf returns, unless the caller passes another limit. A
-/// grid can't have so many voxels along an axis. A length that is cut to this limit is therefore
-/// still recognized as too large.
+/// The highest number of voxels that stepsOf returns, unless the caller passes another limit. It is
+/// higher than MAX_VOXELS_OF_AXIS. A length that has been reduced to this limit is therefore still
+/// too long for a grid, and is recognized as such.
 constexpr int MAX_STEPS = (1 << 21) - 1;
 /// The highest number of voxels along a side of the input. Larger inputs are treated as if they had
 /// this size. The limit is much higher than MAX_STEPS, so that sizeRatio can tell how much larger
 /// the voxels have to be.
 constexpr int MAX_INPUT_EXTENT = 1 << 26;
+/// The highest number of voxels that the domain may have along an axis.
 constexpr int MAX_VOXELS_OF_AXIS = 32 * (VoxelGridPositions::VoxelBlockOrdMax + 1) - 32;
 
 /// Returns the number of voxels that a length covers, rounded up. Returns 0 for negative lengths
@@ -52,16 +53,17 @@ double sizeRatio(BoundingBox<Vec3<int>> const& domain, long long maxNumVoxels) {
                   std::pow(longest / MAX_VOXELS_OF_AXIS, 3));
 }
 
-/// Returns the smallest useful voxel size: the distance between successive float numbers at the
-/// hull's farthest coordinate. With smaller voxels, neighbouring corners would get the same
-/// coordinates.
+/// Returns the smallest useful voxel size: the distance between successive float numbers near the
+/// largest coordinate of the wrap. With smaller voxels, neighbouring corners of voxels would be
+/// rounded to the same position.
 float finestVoxelSize(BoundingBox<Vec3<float>> const& box, float offset) {
   float farthest = 0;
   for (int i = 0; i < 3; ++i) {
     farthest = std::max({farthest, std::abs(box.min[i]), std::abs(box.max[i])});
   }
-  // Adds the offset, and room for at least eight of the smallest voxels, because the grid extends
-  // beyond the input.
+  // Adds the offset, because the wrap lies outside the input by this distance. Also adds a
+  // millionth, which is at least eight times the smallest voxel size, because the grid extends
+  // beyond the wrap.
   farthest = (farthest + std::max(0.f, offset)) * 1.000001f;
   return std::nextafter(farthest, std::numeric_limits<float>::infinity()) - farthest;
 }
@@ -81,7 +83,8 @@ std::ostream& operator<<(std::ostream& out, Vec3<int> const& v) {
 
 }  // namespace
 
-/// Creates blocks with a field of four states, and returns this field when the grid asks for it.
+/// Creates blocks whose voxels have one of four states each, and the fields that store these
+/// states.
 class VoxelShrinkWrap::FourStatesFactory : public VoxelBlockFactory, public VoxelBlockFieldFactory {
  public:
   explicit FourStatesFactory(VoxelShrinkWrap const& owner)
@@ -213,8 +216,9 @@ bool VoxelShrinkWrap::initialize(BoundingBox<Vec3<float>> const& box, float voxe
   int const holeSteps = stepsOf(holeSize, voxelSize);
   int margin = 0;
   if (m_seedPoints.empty()) {
-    // Limits the steps for the hole size to the longest side of the input in voxels, because more
-    // steps don't close any further openings. The steps for the offset are not limited.
+    // Each step grows the geometry by one voxel. To close holes, the number of steps is limited to
+    // the longest side of the input in voxels, because more steps don't close any further openings.
+    // The number of steps for the offset is not limited.
     m_numDilations = std::max(std::min(holeSteps, m_numFirstPassSteps), offsetSteps);
     // Leaves some outer void around the grown geometry.
     margin = m_numDilations + 8;
@@ -351,10 +355,11 @@ void VoxelShrinkWrap::printMemoryUsage(char const* label) {
 }
 
 /// Estimates how many blocks all stages together will process, and sets the range of the progress.
-/// In the formula, times(n) stands for a stage that visits every block n times.
+/// In the code below, times(n) stands for a stage that visits every block n times.
 ///
 /// The estimate is added to that of an earlier run of this object, because the progress continues
-/// from there. Containers store the sum, so another formula would change the stored bytes.
+/// from there. The sum is stored together with the shrink-wrap, so another estimate would change
+/// the stored bytes.
 void VoxelShrinkWrap::setupProgressReporter() {
   Vec3<int> const numBlocks = voxelBlockSize();
   auto const blocks = static_cast<unsigned long long>(numVoxelBlocks());
@@ -367,11 +372,11 @@ void VoxelShrinkWrap::setupProgressReporter() {
     auto const times = [&](auto count) { return static_cast<unsigned long long>(count) * blocks; };
     std::uint64_t steps = triangles >> 16;
     steps += times(1) + times(std::max(dilations + 1, 0));
-    // Adds steps for a grid that no stage uses. Without them, the sum that containers store would
-    // change.
+    // Adds steps for a grid that no stage uses. Without them, the estimate would change, which is
+    // stored together with the shrink-wrap.
     //
-    // Along each axis, this grid has as many cells as there are blocks, rounded up to a power of
-    // two. Each cell counts two steps. The grid is then halved again and again, and each cell of
+    // Along each axis, the unused grid has as many cells as there are blocks, rounded up to a power
+    // of two. Each cell counts two steps. The grid is then halved again and again, and each cell of
     // these coarser grids counts one step.
     auto const enclosing = [](int n) {
       return std::bit_ceil(static_cast<unsigned int>(std::max(n, 2)));

@@ -36,7 +36,7 @@ struct Move {
   VoxelBits<3> joining, givingWay;
 };
 
-/// One bit for each direction in VoxelGridPositions::m_faceNeighMask.
+/// The value of the argument `faces` of moveOnto that selects all six directions.
 constexpr int ALL_FACES = 63;
 
 /// Finds the voxels that change when the wrap moves inward onto a layer. A wrap voxel can move when
@@ -97,7 +97,8 @@ struct ExposedWrap {
   BlockRows removable{}, splitting{};
 };
 
-/// Finds the exposed wrap voxels. When `among` is not null, only its voxels are considered.
+/// Finds the wrap voxels that share a face with outer void, but not with inner void or geometry.
+/// When `among` is not null, considers only the voxels in `among`.
 inline ExposedWrap exposedWrap(StatesAround<2> const& states, bool isFlat, BlockRows const* among) {
   VoxelBits<2> const outer = states.is(VoxelShrinkWrap::OUTER_VOID),
                      wrap = states.is(VoxelShrinkWrap::WRAP);
@@ -138,22 +139,22 @@ struct Span {
   int size() const { return last - first + 1; }
 };
 
-/// Returns true when a step from a wrap voxel leads into an opening that is narrower than
-/// `gapSize`.
+/// Returns true when the step from the wrap voxel `from` to its neighbour leads into an opening
+/// that is narrower than `gapSize`.
 ///
 /// The opening is measured in the plane perpendicular to the step. A position in this plane is free
-/// when neither the voxel before the step nor the one behind it is geometry. The opening is wide
-/// enough when there is a square of free positions that has a side of `gapSize` and contains the
-/// step.
+/// when neither the voxel there nor its neighbour in the direction of the step is geometry. The
+/// opening is wide enough when a square of free positions contains `from` and has a side of
+/// `gapSize`.
 template <typename IsGeometry>
 bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool isFlat,
               IsGeometry const& isGeometry) {
   auto const isFree = [&](Vec3<int> const& position) {
     return !isGeometry(position) && !isGeometry(position + step);
   };
-  /// Returns the range of free positions on the line through `from` in this direction. The range
-  /// ends after `gapSize` - 1 positions on each side: a square with a side of `gapSize` that
-  /// contains the step can't reach farther.
+  /// Returns the range of free positions on the line through `from` in this direction. The search
+  /// ends after `gapSize` - 1 positions on each side, because a square that contains `from` and has
+  /// a side of `gapSize` can't reach farther.
   auto const freeSpan = [&](Vec3<int> const& direction) {
     Span span;
     while (span.last + 1 < gapSize && isFree(from + direction * (span.last + 1))) ++span.last;
@@ -169,8 +170,8 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   Span const aside = freeSpan(second);
   if (aside.size() < gapSize) return true;
 
-  // For each position of a row, the side length of the largest free square whose corner with the
-  // highest coordinates is at this position.
+  // For each position of the current row, the side length of a square: the largest one that
+  // consists of free positions and has its corner with the highest coordinates at this position.
   std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
   for (int j = aside.first; j <= aside.last; ++j) {
     int before = 0;  // side length at the previous position in the previous row
@@ -192,9 +193,9 @@ inline VoxelBits<2> joiningInside(StatesAround<2> const& states, VoxelBits<2> co
   return states.is(VoxelShrinkWrap::INNER_VOID) & wrap.touching();
 }
 
-/// Returns the wrap voxels that become outer void when the wrap moves inward. They share faces with
-/// both voids, but not with geometry. A voxel stays in the wrap when more than two separate regions
-/// of void meet around it.
+/// Returns the wrap voxels that become outer void when the wrap moves inward. These voxels share
+/// faces with both outer and inner void, but not with geometry. A voxel stays in the wrap when more
+/// than two separate regions of void meet around it.
 inline BlockRows leftBehind(StatesAround<2> const& states, bool isFlat) {
   VoxelBits<2> const inner = states.is(VoxelShrinkWrap::INNER_VOID),
                      outer = states.is(VoxelShrinkWrap::OUTER_VOID);

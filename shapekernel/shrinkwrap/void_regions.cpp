@@ -84,8 +84,9 @@ int numRegions(VoxelCube const& voids, VoxelCube starts) {
 
 namespace {
 
-/// Reads the states around a voxel and counts the void regions; see numVoidRegionsInNRing.
-/// stateAt(step) must return the state of the voxel at an offset from the central one.
+/// Counts the separate regions of void that meet around a voxel.
+/// VoxelShrinkWrap::numVoidRegionsInNRing describes the arguments. stateAt(step) must return the
+/// state of the voxel at the offset `step` from the given voxel.
 template <typename StateAt>
 int numVoidRegions(StateAt const& stateAt, unsigned int stopStates, bool innerVoidIsVoid, bool is3D,
                    int ringSize) {

@@ -37,8 +37,8 @@ int numVoidRegionsInOneRing(VoxelCube const& isVoid);
 /// shares a face with the central voxel, or with a wrap voxel that shares a face with the central
 /// voxel.
 ///
-/// Ignores connections outside the bounding box of these wrap voxels and of the void voxels at the
-/// shared faces.
+/// Ignores connections outside a box. This is the smallest box around these wrap voxels and all
+/// void voxels that share a face with them or with the central voxel.
 int numVoidRegionsInTwoRings(VoxelCube const& isVoid, VoxelCube const& isWrap);
 
 }  // namespace pxg::geometry

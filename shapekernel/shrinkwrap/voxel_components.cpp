@@ -154,8 +154,8 @@ VoxelComponents::BlockRuns VoxelComponents::runsOf(BlockRows const& voxels) cons
   return result;
 }
 
-/// Unites the components of a block with the components of a neighbouring block that they touch.
-/// `step` is the direction from the block to its neighbour.
+/// Unites components of two neighbouring blocks where they touch each other. `step` is the
+/// direction from `block` to `neighbor`.
 void VoxelComponents::joinWith(unsigned int block, unsigned int neighbor, Vec3<int> const& step) {
   auto const parent = [&](std::size_t i) -> std::size_t& { return m_components[i]; };
   std::size_t const first = m_firstLocalComponents[block],

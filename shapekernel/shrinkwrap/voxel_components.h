@@ -1,4 +1,4 @@
-// Finds the connected components of voxels across all blocks.
+// Finds the connected components of a set of voxels across all blocks.
 //
 // First, the components within each block are found: the rows of the block are split into runs of
 // successive voxels, and runs that touch each other are united. Then these local components are
@@ -22,7 +22,8 @@ class VoxelComponents {
 
   static constexpr std::size_t NONE = ~std::size_t(0);
 
-  /// Finds the components of the voxels whose state has its bit set in `states`.
+  /// Finds the components of the voxels that are in certain states: bit s of `states` selects state
+  /// s.
   VoxelComponents(DomainBlocks const& blocks, unsigned int states, Connection connection);
   /// Finds the components of the given voxels.
   VoxelComponents(DomainBlocks const& blocks, VoxelRows const& voxels, Connection connection);
@@ -86,9 +87,11 @@ class VoxelComponents {
   BlockRuns m_fullBlock;
   std::vector<char> m_isFull;
   std::vector<BlockRuns> m_runs;
-  /// The index of each block's first local component in m_components.
+  /// The index in m_components of each block's first local component. A local component consists of
+  /// voxels that are connected within one block.
   std::vector<std::size_t> m_firstLocalComponents;
-  /// The index of the component that each local component belongs to.
+  /// For each local component of each block, the index of the component in the whole domain that it
+  /// belongs to.
   std::vector<std::size_t> m_components;
   std::size_t m_size = 0;
 };

@@ -46,18 +46,19 @@ struct VoxelShrinkWrapConfig {
   /// While the wrap moves into inner voids, it doesn't enter gaps narrower than this. With 0, it
   /// enters all gaps.
   float blockingGapSize = 0;
-  /// The wrap moves into inner voids by this distance, and then retracts from those that are
-  /// deeper. In the result, only the deeper voids are closed.
+  /// The wrap moves into inner voids by this distance. Then it moves back out of the voids that are
+  /// deeper than this distance. In the result, only these deeper voids are closed.
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;
   /// The distance by which the wrap finally moves inward, without retracting afterwards.
   float finalPenetrationDepth = 0;
-  /// Not 0 to move the wrap outward at its concave corners; see corner_filling.cpp.
+  /// When not 0, the wrap is moved outward at its concave corners; see corner_filling.cpp.
   unsigned char retractNonConvexRegions = 1;
-  /// Not 0 when voxelSize, holeSize, blockingGapSize, penetrationDepth, offset and
-  /// finalPenetrationDepth are percentages of the diagonal of the input's bounding box.
+  /// When not 0, the sizes are percentages of the diagonal of the input's bounding box: voxelSize,
+  /// holeSize, blockingGapSize, penetrationDepth, offset and finalPenetrationDepth.
   unsigned char sizesInPercent = 0;
+  /// Has no effect.
   unsigned char reservedFlag = 0;
   /// The smallest allowed voxel size. It is always a length, never a percentage. Far from the
   /// origin, the voxels may become larger than requested, because they can't be smaller than the
@@ -69,8 +70,8 @@ struct VoxelShrinkWrapConfig {
   /// When there are seed points, the result is the hull of the space around them, seen from within.
   /// Without seed points, it is the hull of the triangles, seen from outside.
   std::vector<Vec3<float>> seedPoints = {};
-  /// Not 0 to thin the wrap by erosion: single voxels are removed as long as this neither joins nor
-  /// splits voids.
+  /// When not 0, the wrap is thinned by erosion: single voxels are removed as long as this neither
+  /// joins nor splits voids.
   unsigned char useErosion = 0;
 };
 
@@ -88,14 +89,15 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // set_up.cpp
 
-  /// Creates an empty grid with a thread pool of its own; see ThreadPool for the meaning of
-  /// `threads`. The reporter must outlive the object. It may be null.
+  /// Creates an empty grid, either with a thread pool of its own or with a shared one. ThreadPool
+  /// describes the meaning of `threads`. The reporter may be null; otherwise, it must outlive the
+  /// object.
   VoxelShrinkWrap(int threads, ProgressReporter* reporter);
   VoxelShrinkWrap(std::shared_ptr<ThreadPoolBase> pool, ProgressReporter* reporter);
   ~VoxelShrinkWrap() override;
 
-  /// Sets how much is printed: 0 for nothing, 1 for the stages of a run, 2 also for the steps of
-  /// each stage.
+  /// Sets how much is printed: 0 for warnings only, 1 also for the stages of a run, 2 also for the
+  /// steps of each stage.
   void setVerboseLevel(int level) { m_verboseLevel = level; }
   int getVerboseLevel() const { return m_verboseLevel; }
   /// Sets the compression level. From level 2 on, blocks are packed while nobody has pinned them.
@@ -122,6 +124,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
   /// Returns the number of voxels along each axis, or 0 for each when there is no domain yet.
   Vec3<int> size() const;
+  /// Returns the number of blocks along each axis.
   Vec3<int> voxelBlockSize() const;
   unsigned long long numVoxels() const;
   bool contains(Vec3<int> const& p) const { return m_voxelDomain.contains(p); }
@@ -170,8 +173,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // triangles with corners extremely far away are left out, because all others would otherwise fall
   // into a single voxel.
 
-  /// Adds the triangles of a mesh. Triangles whose feature has its lowest bit set become secondary
-  /// triangles, which the final wrap doesn't follow.
+  /// Adds the triangles of a mesh. Triangles with an odd feature number become secondary triangles,
+  /// which the final wrap doesn't follow.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, int compressionMethod);
   // Add triangles, either all as primary or all as secondary triangles.
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
@@ -202,8 +205,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // The functions below convert voxels into a mesh. Each function adds faces of voxels to `mesh`
   // and then resolves the non-manifold points of the mesh. A face becomes four triangles when
-  // `split` is true, otherwise two. The clip box is relative to the domain, with coordinates from 0
-  // to 1.
+  // `split` is true, otherwise two. Voxels outside the box `clip` are left out. The coordinates of
+  // this box are relative to the domain, from 0 to 1.
 
   /// Adds the faces between the wrap and the outer void. With `allFaces`, adds all faces of the
   /// wrap's voxels.
@@ -230,9 +233,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// domain. The coordinates are rounded towards 0, so a position less than one voxel below the
   /// domain still counts as inside.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
-  // Return the center of a voxel, or its corner with the lowest coordinates, as a position in
-  // space. In a two-dimensional grid, set the z coordinate of the first argument before the call:
-  // it gives the depth, measured in voxels.
+  // Return a position in space: the center of a voxel, or its corner with the lowest coordinates.
+  // In a two-dimensional grid, the first argument is also an input. Its z coordinate must contain
+  // the depth of the position, measured in voxels.
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
@@ -242,8 +245,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // The functions below write and read the blocks, the results, and everything that a cancelled run
   // needs to continue. This includes layers that are in temporary files.
 
-  /// Writes the shrink-wrap and its grid. Returns the identifier of the chunk, or a null identifier
-  /// on failure.
+  /// Writes the shrink-wrap and its grid. Returns the identifier of the written chunk, or a null
+  /// identifier on failure.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   /// Replaces the whole content of the object. With a null identifier, reads the first shrink-wrap
   /// in the container. Returns false on failure; the object is then as if it had never been set up.
@@ -275,6 +278,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     std::array<std::vector<short>, 3> voxelLists;
     /// Sets of voxels that may lie in any block.
     std::array<VoxelLists, 2> globalWorkingSets;
+    /// A number that some jobs return, such as 1 when voxels will join the wrap.
     std::uint64_t result = 0;
     /// Bit i is set when voxelLists[i] is packed.
     unsigned char packedLists = 0;
@@ -300,12 +304,15 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // set_up.cpp
 
   /// Converts the settings into numbers of voxels, and creates the blocks of the domain. Returns
-  /// false when the settings don't allow any blocks. Does nothing when the object has already been
+  /// false when the voxel size is invalid, when the input is too thick for a two-dimensional grid,
+  /// or when the blocks can't be created. Does nothing when the object has already been
   /// initialized.
   bool initialize(BoundingBox<Vec3<float>> const& box, VoxelShrinkWrapConfig const& config,
                   bool twoD);
   /// Converts the given lengths into numbers of voxels, and creates the blocks of the domain. The
-  /// lengths are in the unit of the meshes. Returns false when the settings don't allow any blocks.
+  /// lengths are in the unit of the meshes. Returns false when the voxel size is invalid, when the
+  /// input is too thick for a two-dimensional grid, or when the blocks can't be created.
+  ///
   /// When the domain would have too many voxels, the function returns true without creating blocks,
   /// so that the caller can retry with larger voxels.
   bool initialize(BoundingBox<Vec3<float>> const& box, float voxelSize, float offset,
@@ -330,12 +337,13 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Advances the progress by this number of steps, and lets the reporter check whether the user
   /// has cancelled.
   void reportProgress(unsigned long long steps);
-  /// Records the last finished stage of the current pass, from which continueRun goes on.
+  /// Records the last finished stage, so that continueRun can go on from there. A run with seed
+  /// points goes through the stages twice, in two passes. The stage belongs to the current pass.
   void setAlgorithmState(int stage) { m_passState = (m_passState & FINAL_PASS) | stage; }
   int getShrinkWrapPassState() const { return m_passState & ~FINAL_PASS; }
 
-  /// Returns the block's field of this layer. Creates the field when there is none. Returns null
-  /// when the layer's id is greater than 63.
+  /// Returns the field that stores the voxel states of a block in the given field layer. Creates
+  /// the field when there is none. Returns null when the id of the layer is greater than 63.
   static VoxelBlockField* request4StatesField(VoxelBlock& block, unsigned int layer);
   VoxelBlock4StatesField& stateField(VoxelBlock& block) const {
     return *static_cast<VoxelBlock4States&>(block).statesField();
@@ -358,10 +366,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void freeBlockThreadData() const { m_blockThreadData.clear(); }
   /// Frees the working data of all blocks that have no voxels in `used`.
   void freeUnusedBlockThreadData(VoxelLists const& used) const;
-  /// Moves the voxels in the working sets of the record to m_globalWorkingSets.
+  /// Moves the voxels in the record's globalWorkingSets to m_globalWorkingSets.
   void transferGlobalWorkingSets(BlockThreadData* record);
-  // Pack or unpack the lists of the record whose bits are set in `mask`. Nothing happens when the
-  // compression level is less than 3.
+  // Pack or unpack voxel lists of the record: voxelLists[i] when bit i of `mask` is set. Nothing
+  // happens when the compression level is less than 3.
   static void packBlockVoxelLists(BlockThreadData* record, unsigned int mask);
   static void unpackBlockVoxelLists(BlockThreadData* record, unsigned int mask);
 
@@ -392,15 +400,16 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // outer_void.cpp
 
-  /// Turns the last layer of the dilation into wrap. Changes nothing and returns NO_VOXEL_SETS when
-  /// this layer is empty, or FAILED when a seed point doesn't lie in a void.
+  /// Turns the outermost layer of the grown geometry into wrap. Changes nothing and returns
+  /// NO_VOXEL_SETS when this layer is empty, or FAILED when a seed point doesn't lie in a void.
   int removeInnerVoxelSets();
   /// Divides all void into outer and inner void. Void that is connected with a voxel in
   /// m_seedVoxels becomes outer void. When this list is empty, the void at the first voxel of the
   /// domain becomes outer void. All other void becomes inner void.
   void makeCleanVoid();
-  // Set the state of all voxels, except those whose current state has its bit set in `keep`. When
-  // the reporter or the pool is null, no progress is reported.
+  // Set the state of all voxels, either in the whole domain or in one block. A voxel keeps its
+  // state when the bit of this state is set in `keep`. When the reporter or the pool is null, no
+  // progress is reported.
   void setStateOfBlocks(unsigned char state, unsigned char keep);
   static void setStateOfBlock(VoxelBlock4States* block, unsigned char state, unsigned char keep,
                               ProgressReporter* reporter, ThreadPoolBase* pool);
@@ -411,8 +420,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // contraction.cpp
 
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
-  /// Moves the wrap inward onto the last stored layer of the dilation. Returns false when the layer
-  /// can't be read.
+  /// Moves the wrap inward by one voxel, onto the newest of the layers by which the geometry has
+  /// grown. Returns false when this layer can't be read.
   bool addCompressedLayerToWrap();
 
   // thinning.cpp
@@ -428,21 +437,26 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // erosion.cpp
 
-  // Erodes the layers in m_erosionLayers. Returns true when voxels were removed.
+  // Erodes each layer of wrap voxels in m_erosionLayers. Returns true when voxels were removed from
+  // the wrap.
   bool erodeLayers();
-  /// Erodes the wrap voxels in `layer`. Returns true when voxels were removed from the wrap.
+  /// Removes those wrap voxels in `layer` that can be removed without joining or splitting voids.
+  /// Returns true when voxels were removed from the wrap.
   ///
-  /// The eroded voxels are also removed from `layer`. So are voxels that could be eroded alone, but
-  /// stay in the wrap because a voxel beside them separates two voids.
+  /// The removed voxels are also deleted from `layer`. So are voxels that could be removed alone,
+  /// but stay in the wrap because a voxel beside them separates two voids.
   ///
-  /// When `layer` is m_wrapVoxels, the function erodes the whole wrap and doesn't change the list.
+  /// When `layer` is m_wrapVoxels, the function processes the whole wrap and doesn't change the
+  /// list.
   bool erodeLayer(VoxelLists& layer);
+  /// Removes voxels from the whole wrap one after the other, so that each decision takes the
+  /// previously removed voxels into account.
   void erodeWrapImmediately();
 
   // corner_filling.cpp
 
-  /// Does one round of corner filling. Returns the number of voxels that the wrap has lost. The
-  /// stage is finished when the result is 0.
+  /// Moves the wrap outward by one voxel at its concave corners. Returns the number of voxels that
+  /// the wrap has lost. The caller repeats this until the result is 0.
   unsigned long long retractNonConvexWrap();
 
   // penetration.cpp
@@ -476,7 +490,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // wrap_chunk.cpp
 
-  // Write and read the data of a stored shrink-wrap, without the header of its chunk.
+  // Write and read the data inside the chunk of a stored shrink-wrap. The public functions of the
+  // same name open and close this chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
@@ -512,6 +527,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // the content stays where it is. The file is deleted together with the record.
   bool storeCompressedLayer(LayerRecord& record);
   bool loadCompressedLayer(LayerRecord& record);
+  /// Returns the name, without the folder, of the temporary file for a layer.
   std::string getLayerFileName(int layer) const;
 
   // The functions below are for applications that schedule the steps of a run themselves, as one
@@ -558,25 +574,29 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// voxelLists[1].
   static void prepareKeepOuterWrap(BlockThreadData* record, std::vector<short>* wrap);
 
-  /// Finds out how the wrap moves onto a layer. The voxels of the layer that join the wrap go to
+  /// Finds out which voxels change when the wrap moves inward by one voxel. `layer` holds the
+  /// voxels of this block that one step of the dilation has added. Those that join the wrap go to
   /// the record's voxelLists[0], those that become inner void to voxelLists[1]. The wrap voxels
   /// that become outer void in exchange, in this block and in others, go to globalWorkingSets[0].
+  /// With erosion, there are no such wrap voxels.
   static void prepareCompressedLayerToWrap(BlockThreadData* record,
                                            std::vector<short> const* layer);
-  // Return true when a single voxel of a layer joins the wrap. `neighbors` are the addresses of the
-  // voxels that share a face with this voxel. Bit i of `mask` is set when neighbour i belongs to
-  // the wrap. `givingWay` receives the neighbours that become outer void in exchange. For many
-  // voxels, prepareCompressedLayerToWrap is faster.
+  // Return true when a single voxel of a dilation layer joins the wrap as the wrap moves inward.
+  // `neighbors` are the addresses of the voxels that share a face with this voxel. Bit i of `mask`
+  // is set when neighbour i belongs to the wrap. `givingWay` receives the neighbours that become
+  // outer void in exchange; with erosion, there are none. For many voxels,
+  // prepareCompressedLayerToWrap is faster.
   bool prepareCompressedLayerToWrapNeighborCheckBlock(short const* neighbors, long long key,
                                                       int mask,
                                                       std::vector<short>& givingWay) const;
   bool prepareCompressedLayerToWrapNeighborCheckGrid(long long const* neighbors, int mask,
                                                      VoxelLists& givingWay) const;
-  /// Removes from the list the voxels that share a face with inner void: these stay in the wrap
-  /// instead of becoming outer void.
+  /// Removes from `givingWay` the voxels that share a face with inner void. These voxels then stay
+  /// in the wrap instead of becoming outer void.
   static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Adds the wrap voxels of the layer that share a face with inner void to the record's
-  /// voxelLists[0].
+  /// Lists voxels that later must not fill concave corners of the wrap: the wrap voxels in `layer`
+  /// that share a face with inner void. Adds them to the record's voxelLists[0]. `layer` holds the
+  /// voxels of this block that one step of the dilation has added.
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
@@ -599,16 +619,17 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void setFinalWrapVoxels(BlockThreadData* record, std::vector<short>* wrap, bool keepList0);
 
   /// Finds the wrap voxels that can be eroded, and moves them from `wrap` to the record's
-  /// voxelLists[0]. When `layer` is not null, considers only the voxels in `layer`, and removes the
-  /// found ones from there, too.
+  /// voxelLists[0]. When `layer` is not null, considers only the voxels in `layer`, and also
+  /// removes the voxels that it has found from `layer`.
   ///
-  /// Adds to `kept` the wrap voxels that must stay in this round. All jobs can share the same
-  /// `kept`.
+  /// Adds to `kept` the wrap voxels that must not be removed in the current round of erosion. All
+  /// jobs can share the same `kept`.
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
   // Add to `kept` the neighbours of `voxel` that must stay in the wrap because `voxel` separates
   // two voids. These are the wrap voxels beside `voxel`, in the directions parallel to a face that
-  // `voxel` shares with outer void.
+  // `voxel` shares with outer void. For prepareErodeLayerBlock, all neighbours of `voxel` must lie
+  // in the same block.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
@@ -660,8 +681,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   // voxel_sets.cpp
 
-  /// Turns the last layer of the dilation into wrap and finds its connected components. Voxels that
-  /// belonged to the wrap before are in no component. Empties the lists of the layer.
+  /// Turns the outermost layer of the grown geometry into wrap and finds the connected components
+  /// of this layer. Voxels that belonged to the wrap before are in no component. Empties the lists
+  /// in m_dilationFront, which have held the layer.
   void getVoxelSets(VoxelSets& sets);
   /// Does the same as getVoxelSets for a single block. `front` must contain the voxels of the last
   /// dilation layer in this block. The function empties it.
@@ -735,20 +757,26 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   VoxelLists m_temporaryGeometryVoxels;
   /// The voxels that the last dilation step has added.
   VoxelLists m_dilationFront;
-  /// The layers of the dilation, one for each step, the newest last. The contraction removes them
-  /// again in reverse order.
+  /// The layers of voxels by which the geometry has grown, the newest last. When the wrap shrinks
+  /// back, each step moves it onto the last layer and removes this layer from the list.
   std::list<LayerRecord> m_compressedLayers;
-  /// The voxels that each step of the contraction has added to the wrap. `serialize` doesn't store
-  /// this list.
+  /// Layers of wrap voxels that erodeLayers thins. The first layer is the whole wrap before it
+  /// shrinks. Each step in which the wrap shrinks adds a layer with the voxels that have joined the
+  /// wrap.
+  ///
+  /// `serialize` doesn't store this list. A run that continues after reading starts again with the
+  /// whole wrap as the first layer.
   std::list<std::shared_ptr<VoxelRows>> m_erosionLayers;
   /// Sets of voxels that are not bound to a block. Elements 0 and 1 collect the results of jobs.
   /// Element BLOCKED_VOXELS stays from one stage to the next.
   std::array<VoxelLists, 3> m_globalWorkingSets;
   /// The index in m_globalWorkingSets of the voxels that the wrap must not enter.
   ///
-  /// During the corner filling, these are voxels that joined the wrap in the contraction and shared
-  /// a face with inner void. During the penetration, they are the entrances of narrow gaps.
+  /// While concave corners are filled, these are voxels that joined the wrap when it shrank, and
+  /// that shared a face with inner void. While the wrap moves into inner voids, they are the
+  /// entrances of narrow gaps.
   static constexpr std::size_t BLOCKED_VOXELS = 2;
+  /// The working data of jobs that process one block, by the keys of the blocks.
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
 
   /// The position of the minimum corner of the first voxel.
@@ -776,18 +804,23 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_numProgressSteps = 0;
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
-  /// When true, addMesh adds all triangles as primary ones, whatever their features. The first pass
-  /// of a run with seed points sets this flag. m_savedIgnoreTriangleFeatures keeps the original
-  /// value, which is restored for the second pass.
+  /// When m_ignoreTriangleFeatures is true, addMesh adds all triangles as primary ones, whatever
+  /// their features. The first pass of a run with seed points sets this flag.
+  /// m_savedIgnoreTriangleFeatures keeps the original value, which is restored for the second pass.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
+  /// When true, the first pass of a run with seed points uses voxels of twice the size.
   bool m_doubleFirstPassVoxelSize = true;
+  /// When true, the last pass of a run deletes the input triangles after it has marked their
+  /// voxels.
   bool m_releaseInputTriangles = true;
   bool m_retractNonConvexRegions = true;
   bool m_useErosion = false;
   /// The last finished stage. During the second pass of a run with seed points, FINAL_PASS is
   /// added.
   int m_passState = 0;
-  /// True when a finished run has failed. `serialize` doesn't store this flag.
+  /// True when a finished run has failed. Further calls of continueRun then return the failure
+  /// again. `serialize` doesn't store this flag, so they return success after the object has been
+  /// read back.
   bool m_hasFailed = false;
 
   std::vector<Vec3<float>> m_seedPoints;
@@ -829,9 +862,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void pinOnce(long long key, std::set<long long>& pinned) const;
   /// Advances the progress by one step, for a job on a single block.
   void countJob() const;
-  /// Replaces a list of the record by `voxels`, which are not packed.
+  /// Replaces a list of the record by `voxels`, and records that this list isn't packed.
   static void putList(BlockThreadData& record, unsigned int list, std::vector<short> voxels);
-  /// Returns the voxels of a list of the record, unpacked if necessary, and empties the list.
+  /// Returns the voxels of the record's list with the index `list`, unpacked if necessary, and
+  /// empties this list.
   static std::vector<short> takeList(BlockThreadData& record, unsigned int list);
   bool penetrateAndRetract();
   bool penetrate(int& stepsLeft, int numSteps, char const* kind);

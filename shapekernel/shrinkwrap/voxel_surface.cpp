@@ -1,8 +1,8 @@
 // Creates a mesh from faces of voxels.
 //
-// Where two voxels touch only along an edge or at a corner, the surfaces on both sides must not be
-// connected. Therefore the faces around each corner are divided into groups, in which each face is
-// connected to the next by a common edge. Each group gets its own point.
+// Where two voxels touch only along an edge or at a corner, their surfaces must not be connected.
+// Therefore the faces around each corner are divided into groups, in which each face is connected
+// to the next by a common edge. Each group gets its own point.
 //
 // The corners are stored as bits. For each row of bits, a table has the number of corners in all
 // previous rows. This gives the index of a corner without a search.
@@ -23,6 +23,7 @@ namespace {
 /// coordinate along axis i, relative to the voxel.
 constexpr std::array<std::array<unsigned int, 4>, 6> QUADS = {
     {{0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}, {2, 3, 1, 0}, {4, 5, 7, 6}}};
+/// The axis that is perpendicular to each face of a voxel, in the order of VOXEL_FACES.
 constexpr std::array<unsigned int, 6> AXES = {1, 0, 1, 0, 2, 2};
 
 Vec3<int> cornerOf(Vec3<int> const& voxel, unsigned int corner) {
@@ -140,8 +141,8 @@ Groups groupFaces(std::uint32_t faces) {
   return result;
 }
 
-/// Keeps the results of groupFaces. A mesh has only few different combinations of faces around a
-/// corner, so each combination is processed only once.
+/// Calls groupFaces for a combination of faces around a corner, and keeps the result for the next
+/// corner with the same combination. A mesh has only few different combinations.
 class KnownGroups {
  public:
   Groups const& operator[](std::uint32_t faces) {

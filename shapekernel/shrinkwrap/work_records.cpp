@@ -13,7 +13,7 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The compression level from which on the voxel lists of records are packed.
+/// The lowest compression level at which the voxel lists in BlockThreadData are packed.
 constexpr int PACKING_LEVEL = 3;
 
 /// Resizes a vector of 16-bit numbers so that it holds `size` bytes. When `size` is odd, the last

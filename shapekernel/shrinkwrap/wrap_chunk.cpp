@@ -23,16 +23,17 @@ namespace {
 
 using Packs = std::vector<std::vector<unsigned char>>;
 
-/// Stored numbers of steps must be smaller than this. The highest valid number is that of a
-/// retraction: it takes up to twice as many steps as the penetration before it, which set_up.cpp
-/// limits to 2^21 - 1 steps.
+/// The numbers of steps in a stored shrink-wrap must be smaller than this, otherwise the file is
+/// damaged. The highest number that a run can store is 2 * (2^21 - 1): the wrap moves into voids by
+/// at most 2^21 - 1 steps, and then out again in up to twice as many.
 constexpr int MAX_STORED_STEPS = 1 << 22;
 
 void writeSize(unsigned int& crc, std::ostream& out, std::size_t size) {
   writeWithCrc(crc, out, static_cast<unsigned long long>(size));
 }
 
-/// Writes packed triangles. The checksum covers only their sizes, not the packed data.
+/// Writes packed triangles. The checksum covers only their sizes, so reading doesn't notice all
+/// damage to the triangles themselves.
 void writePacks(unsigned int& crc, std::ostream& out, Packs const& packs) {
   writeSize(crc, out, packs.size());
   for (auto const& pack : packs) {
@@ -275,8 +276,8 @@ bool VoxelShrinkWrap::deserialize(unsigned int& crc, std::istream& in, BlockThre
                      [&](VoxelLists& set) { return deserialize(crc, in, set, record->owner); });
 }
 
-/// Writes the layers of the dilation. In memory, they are packed by a fast method; here, they are
-/// packed again by one that saves more space.
+/// Writes the layers of voxels by which the geometry has grown. In memory, the layers are packed by
+/// a fast method. Here, they are packed again by a method that saves more space.
 bool VoxelShrinkWrap::writeLayers(unsigned int& crc, std::ostream& out) const {
   writeSize(crc, out, m_compressedLayers.size());
   for (LayerRecord const& layer : m_compressedLayers) {

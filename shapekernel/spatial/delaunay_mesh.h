@@ -29,8 +29,9 @@ namespace pxg::geometry {
 using math::Vec2;
 
 /// A triangulation with its input. Only one thread may use it at a time. To triangulate many sets
-/// of points, reset and reuse one mesh: this soon needs no new memory. Pointers into the mesh are
-/// valid until the next reset.
+/// of points, reset and reuse one mesh: this soon needs no new memory. Pointers to vertices are
+/// valid until the next reset, those to triangles and segments only until the next call of
+/// delaunay().
 class SHAPEKERNEL_EXPORT DelaunayMesh {
  public:
   using MemoryPool = RecordPool;
@@ -69,12 +70,13 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   void addHole(double const& u, double const& v) { addHole(Vec2<double>(u, v)); }
 
   /// Computes the triangulation as if the plane were stretched by the two factors. The coordinates
-  /// of the vertices stay as they are. Points on one line give no triangles. With fewer than three
-  /// vertices nothing happens.
+  /// of the vertices stay as they are. Points on one line give no triangles, and neither do fewer
+  /// than three vertices.
   ///
-  /// A vertex is dropped when an earlier one has the same position, when it lies in a hole, or when
-  /// a coordinate is infinite or NaN. A vertex is added wherever two segments cross. Afterwards,
-  /// the remaining vertices are numbered 0, 1, 2, ... again, in the same order as before.
+  /// A vertex is dropped when an earlier one has the same position, when a coordinate is infinite
+  /// or NaN, or when all triangles around it have been removed because of holes. A vertex is added
+  /// wherever two segments cross. Afterwards, the remaining vertices are numbered 0, 1, 2, ...
+  /// again, in the same order as before.
   void delaunay(double scaleX, double scaleY);
   void delaunay() { delaunay(1, 1); }
 

@@ -27,7 +27,8 @@ class KdTreeSearcher {
 
   /// Finds the element nearest to the point, among those nearer than maxDistance. If there is none,
   /// outIndex is 0xFFFFFFFF and outDistance is maxDistance. The largest value of Scalar as
-  /// maxDistance means no limit.
+  /// maxDistance means no limit; if no element is found, outDistance is then the square root of
+  /// this value.
   void nearest(Point const& point, std::uint32_t& outIndex, Scalar& outDistance,
                Scalar maxDistance) {
     outIndex = NO_ID;
@@ -186,7 +187,8 @@ class KdTreeDSAndSearcher : public KdTreeDS<T, DataArrayT>, public KdTreeSearche
   KdTreeDSAndSearcher(KdTreeDSAndSearcher const&) = delete;
   KdTreeDSAndSearcher& operator=(KdTreeDSAndSearcher const&) = delete;
 
-  /// Inserts element i. This is fastest right after a call of nearest() for the same point.
+  /// Inserts element i. When nearest() has just been called for the same point, a full leaf is
+  /// split as described at KdTreeDS::insertAt.
   void insert(unsigned int i) { this->insertAt(i, *this); }
 
   using Searcher::nearest;

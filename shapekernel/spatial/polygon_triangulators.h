@@ -61,7 +61,8 @@ class SHAPEKERNEL_EXPORT GluTriangulator {
   unsigned int m_numVertices = 0;
 };
 
-/// Computes the area inside a poly line, as the sum of the areas of its triangles.
+/// Computes the area inside a poly line, as the sum of the areas of its triangles. The z
+/// coordinates of the corners count as 0.
 class SHAPEKERNEL_EXPORT PolygonTessellator : public GluTriangulator {
  public:
   explicit PolygonTessellator(PolyLine const& polyLine) { addContour(polyLine); }

@@ -76,7 +76,8 @@ class SHAPEKERNEL_EXPORT Triangle2D {
     Vec2<int> const& operator*() const { return m_current; }
     void operator++();
     bool stop() const { return m_line == m_triangle->m_scanLines.size(); }
-    /// Returns the barycentric coordinates of the cell's corner with the smallest x and y.
+    /// Returns the barycentric coordinates of the cell's corner with the smallest x and y. If the
+    /// triangle was enlarged for `conservative`, they refer to the enlarged triangle.
     Vec3<float> barycentricCoords() const {
       return m_triangle->computeBaryCoords(Vec2<float>(m_current));
     }

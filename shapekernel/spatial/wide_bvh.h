@@ -23,7 +23,8 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   void build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool);
 
   /// Visits the nearest primitives in the same way as IndexedPrimitiveBVH::visitNearest. `visit`
-  /// gets the same indices of leaves.
+  /// gets the same indices of leaves. If there is only one primitive, visits it whatever its
+  /// distance.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const;
 

@@ -22,8 +22,9 @@ constexpr unsigned int MAX_TABLE_VALENCE = 64;
 
 double shrinkage(unsigned int valence) { return 2 * std::cos(std::numbers::pi / valence) / 3; }
 
-/// Returns the weight of point i of a ring in the weighted sum for one point of the next ring: the
-/// one between the points 0 and 1.
+/// Each point of the next ring is a weighted sum of the vertex and all points of the ring before.
+/// Returns the weight of point i of the ring before, for the new point that lies between the points
+/// 0 and 1.
 double ringWeight(unsigned int valence, unsigned int i) {
   // The general formula doesn't hold for only three points.
   if (valence == 3) return i == 2 ? -5.0 / 27 : 4.0 / 27;
@@ -54,7 +55,8 @@ Vec3<float> Sqrt3Mesh::computeExtraStencilPoint(unsigned int v, unsigned int gro
   return computeRing(v, ring)[ring.offset(c) % ring.size()];
 }
 
-/// Computes the next ring. Its point i lies between the points i and i + 1 of the ring before.
+/// Computes the positions of the next ring around the vertex v from the ring `before`. Point i of
+/// the next ring lies between the points i and i + 1 of `before`.
 std::vector<Vec3<float>> Sqrt3Mesh::computeRing(unsigned int v, ExtraStencil const& before) const {
   unsigned int const n = before.size();
   Vec3<float> const center = (*m_positions)[v];
@@ -165,8 +167,9 @@ void Sqrt3Mesh::createFirstRings() {
   for (std::vector<ExtraStencil>& rings : m_groups) rings[1].sortPlaces();
 }
 
-/// Finds the split point of an original triangle in the rings of its corners. Returns one position
-/// for each extraordinary corner.
+/// Finds the split point of an original triangle. Each extraordinary corner of the triangle has a
+/// ring of split points around it. Returns the position of the triangle's split point in each of
+/// these rings.
 Sqrt3Mesh::SharedPositions Sqrt3Mesh::findSharedPositions(Vec3<unsigned int> const& corners) const {
   SharedPositions positions;
   for (unsigned int k = 0; k < 3; ++k) {
@@ -237,7 +240,7 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPosition const& at) {
 }
 
 /// Releases the ring point that a triangle has used as its split point, and removes rings that are
-/// no longer used. The two rings made by initSubdivision are never removed.
+/// no longer used. The first two rings around each extraordinary vertex are never removed.
 void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
   removePointFromStencilBackRefs(point);
   setStencilSize(point, NO_STENCIL);

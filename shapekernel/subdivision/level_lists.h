@@ -6,9 +6,9 @@
 
 namespace pxg::geometry {
 
-/// Sorts the triangles or the points of a mesh by level. There is one doubly linked list for each
-/// level, in the order in which elements were added. The levels and the links are stored in arrays
-/// of the mesh.
+/// Sorts the triangles or the points of a mesh by refinement level. There is one doubly linked list
+/// for each level, in the order in which elements were added. The levels and the links are stored
+/// in arrays of the mesh.
 struct LevelLists {
   using Links = DataArray<math::Vec2<unsigned int>>;  // previous and next element
 

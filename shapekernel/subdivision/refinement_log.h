@@ -16,8 +16,8 @@ struct Sqrt3RollbackData {
   std::vector<math::Vec2<unsigned int>> insertedVertices;
 };
 
-/// A stack of refinement records. All records are stored in the same three lists, one behind the
-/// other.
+/// A stack with a record for each refinement. The lists of all records are stored one behind the
+/// other in m_all, and m_starts tells where each record begins.
 class RefinementLog {
  public:
   bool empty() const { return m_starts.empty(); }

@@ -30,8 +30,9 @@ bool Sqrt3Mesh::undoLastRecord() {
 
 bool Sqrt3Mesh::unsubdivide(Vec2<unsigned int> const& inserted) {
   unsigned int const v = inserted.x;
-  // Returns at once if the point has been removed already. This happens when the point has split a
-  // boundary edge and was removed together with the points of a neighbouring boundary edge.
+  // Returns at once if the point has been removed already. This happens when a triangle had several
+  // boundary edges: the first call removes the points that split any of them, and a further call
+  // follows for each other edge.
   if (!m_positions->valid(v) || edgesFrom(v).empty()) return true;
   unsigned int const level = vertexLevel(v);
   if (level == 0) return false;

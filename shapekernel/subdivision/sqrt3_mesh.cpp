@@ -121,8 +121,9 @@ RawDataArrayBase* Sqrt3Mesh::findOwnArray(OwnArray const& row) {
   return existsRawMultiDataArray(row.id) ? &getMultiArray(row.id) : nullptr;
 }
 
-/// Returns one of the arrays that belong to the refinement, or null if it is missing or has another
-/// format than ownArrays() demands. A file could contain any array under this identifier.
+/// Returns one of the arrays that store the refinement. Returns null if the array is missing or has
+/// another format than ownArrays() demands. This check is necessary because a file could contain
+/// any array under the same identifier.
 RawDataArrayBase* Sqrt3Mesh::acceptOwnArray(OwnArray const& row) {
   RawDataArrayBase* const array = findOwnArray(row);
   if (!array || !existsRawDataArray(row.follows)) return nullptr;
@@ -167,9 +168,9 @@ void Sqrt3Mesh::updateInternalArrayPointers() {
   m_splitVertices = static_cast<Links*>(arrays[5]);
   m_triangleLists.links = static_cast<Links*>(arrays[6]);
   m_vertices.links = static_cast<Links*>(arrays[7]);
-  // Deletes all refinement data if one of the arrays is missing, because the rest is useless
-  // without it. Arrays disappear together with the points or triangles, for example when meshes are
-  // merged.
+  // Deletes all refinement data if one of its arrays is missing, because the other arrays are
+  // useless without it. Arrays disappear together with the points or triangles, for example when
+  // meshes are merged.
   if (std::ranges::find(arrays, nullptr) != arrays.end()) forgetRefinement();
 }
 

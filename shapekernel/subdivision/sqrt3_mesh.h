@@ -279,13 +279,16 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   }
 
   // stencil_gathering.cpp
-  /// Fills the stencil with the points around a triangle. Returns true when some of them are
-  /// missing.
+  /// Finds the twelve points in and around a triangle from which its split point is computed: the
+  /// stencil of the triangle. Returns true when some of them are missing.
   bool computeRegularStencil(unsigned int t, RegularStencil& s);
-  // Both functions find the three stencil points o1, o2 and o3 that lie beyond the edge e of a
-  // triangle. `level` is the level of the triangle, and n the opposite half-edge of e.
+  // Both functions find those three points of a triangle's stencil that lie beyond its edge e. If e
+  // is edge k of the triangle, o1, o2 and o3 are the points 4k + 1, 4k + 2 and 4k + 3 of
+  // RegularStencil. If `full` is false, only o2 is set.
+  //
+  // `level` is the level of the triangle, and n is the same edge in the neighbouring triangle.
   // computeStencilSub is for a neighbour that is finer than the triangle, computeStencilRec for a
-  // coarser one. If `full` is false, only o2, the middle one, is set.
+  // coarser one.
   void computeStencilSub(unsigned int e, unsigned int n, unsigned int level, bool full,
                          unsigned int& o1, unsigned int& o2, unsigned int& o3);
   void computeStencilRec(unsigned int e, unsigned int n, bool full, unsigned int level,

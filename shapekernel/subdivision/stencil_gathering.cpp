@@ -2,9 +2,10 @@
 // is the point at which the next refinement splits the triangle.
 //
 // The mesh may be finer or coarser around the triangle. Then the points are used that the mesh
-// would have there if it were refined exactly as far as the triangle. A finer neighbour has been
-// split at a point whose stencil contains these points. Beside a coarser neighbour, they are a
-// corner of this neighbour and the split points of the triangles beyond it.
+// would have there if it were refined exactly as far as the triangle. Where a neighbour is finer,
+// it has been split at a point whose stencil contains the points to find. Where a neighbour is
+// coarser, the points to find are a corner of this neighbour and the split points of the triangles
+// beyond it.
 
 #include <iostream>
 
@@ -35,8 +36,8 @@ bool Sqrt3Mesh::regStencilValid(unsigned int const& v) const {
 }
 
 void Sqrt3Mesh::addPointToStencilBackRefs(unsigned int p, unsigned int v) {
-  // The smallest number of entries by which a full list grows. One refinement step adds about this
-  // many entries to the list of a point with six triangles.
+  // When the list of a point is full, it grows by at least this many entries. One refinement step
+  // adds about as many entries to the list of a point with six triangles.
   constexpr unsigned int USUAL_GROWTH = 24;
   unsigned int const size = m_stencilBackRefs->size(p);
   if (size == m_stencilBackRefs->capacity(p)) {
@@ -108,8 +109,8 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
   if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
-  // The triangle beyond e was split at p, a point of a ring. The record of p names the three
-  // corners of that triangle: the two ends of e and the wanted one.
+  // The triangle beyond e was split at p, a point of a ring. The stencil of p contains the three
+  // corners of that triangle: the two ends of e, and the opposite corner, which is returned.
   for (unsigned int i = 0; i < RING; ++i) {
     unsigned int const c = stencilPoint(p, i);
     if (c != corner && c != end(e)) return c;
@@ -148,9 +149,10 @@ void Sqrt3Mesh::computeStencilRec(unsigned int, unsigned int n, bool full, unsig
                                   unsigned int& o1, unsigned int& o2, unsigned int& o3) {
   unsigned int const next = edge::next(n), prev = edge::prev(n);
   unsigned int const a = across(next), b = across(prev);
-  // The wanted points lie beyond one of the two other edges of the coarser triangle: beyond `next`
-  // if isAhead is true, otherwise beyond `prev`. The two cases are mirror images. So the functions
-  // ahead and back, which return the next and the previous edge, are exchanged in the second case.
+  // The stencil points to find lie beyond one of the two other edges of the coarser triangle:
+  // beyond `next` if isAhead is true, otherwise beyond `prev`. The two cases are mirror images. If
+  // isAhead is true, `ahead` returns the next edge and `back` the previous one. Otherwise they are
+  // exchanged.
   bool const isAhead =
       edge::isEdge(a) ? levelAt(a) + 1 < level : !edge::isEdge(b) || levelAt(b) + 1 >= level;
   unsigned int const side = isAhead ? next : prev;

@@ -43,7 +43,8 @@ class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
   }
   bool regular() const override { return true; }
   unsigned int numPoints() const override { return SIZE; }
-  /// Returns the index of a corner of the triangle, or 0xFFFFFFFF for any other point.
+  /// Returns the index in the stencil of a corner of the triangle. Returns 0xFFFFFFFF for any other
+  /// point.
   unsigned int offset(unsigned int point) const {
     for (unsigned int i = 0; i < SIZE; i += 4) {
       if (m_points[i] == point) return i;

@@ -53,7 +53,8 @@ std::vector<std::vector<unsigned int>> Sqrt3Mesh::generateSubmeshes(unsigned int
   if (!m_corners || !m_triangleLists.levels) return parts;
   TriangleHierarchy::Lookup const hierarchy(m_hierarchy);
   BitField isPlaced(m_corners->numSlots());
-  // Triangles of the hierarchy that are still to be visited, the lowest key first.
+  // Entries of the triangle hierarchy that are still to be visited, the one with the lowest key
+  // first.
   std::priority_queue<Key, std::vector<Key>, std::greater<>> open;
   m_corners->forEachUsed([&](unsigned int t) {
     if (isPlaced[t]) return;
@@ -111,8 +112,8 @@ bool Sqrt3Mesh::consistencyCheck() const {
       lowest = std::min(lowest, levelAt(e));
       highest = std::max(highest, levelAt(e));
     }
-    // If no triangle around the point has an even level, `lowest` is still NO_ID. The unsigned
-    // difference is then 1, so the test passes.
+    // If no triangle around the point has an even level, `highest` is 0 and `lowest` is NO_ID.
+    // Their unsigned difference is then 1, so no error is reported.
     if (highest - lowest > 2) {
       std::cerr << "check failed: level difference around vertex fan is too high" << std::endl;
       return false;

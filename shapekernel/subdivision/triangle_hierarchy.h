@@ -1,9 +1,10 @@
 // Records from which triangle each triangle was made.
 //
-// A triangle keeps its id when it is refined, so an entry is identified by the id and the level.
-// Refining a triangle adds an entry with a higher level, and undoing removes the highest one. So
-// the entries of each id form a stack; its top is the present triangle. To save memory, an entry
-// stores only its parent. The class Lookup finds children, too.
+// A triangle keeps its id when it is refined. Therefore the hierarchy has an entry for each level
+// of a triangle, identified by the id and the level. Refining a triangle adds an entry with a
+// higher level, and undoing the refinement removes this entry. So the entries of each id form a
+// stack; its top is the present triangle. To save memory, an entry stores only its parent. The
+// class Lookup finds children, too.
 
 #pragma once
 

@@ -199,8 +199,8 @@ class Descent {
   }
 
   /// If a step leaves the ranges, replaces it by the best step within them: one parameter ends at
-  /// its bound, and the other is adjusted to that. Without the adjustment, the step would lead far
-  /// away from the closest point where the tangents are nearly parallel.
+  /// its bound, and the other is adjusted to that. Where the tangents along u and v are nearly
+  /// parallel, a step without this adjustment would end far away from the closest point.
   void keepInRange(Evaluation const& here, Bends const& bends, double* move) const {
     double const newton[2] = {move[0], move[1]};
     double least = std::numeric_limits<double>::max();

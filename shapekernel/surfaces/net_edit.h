@@ -20,7 +20,8 @@ namespace pxg::geometry {
 void insertKnots(ControlNet& net, int axis, std::span<KnotCopies const> added);
 
 /// Removes copies of inner knots, listed in ascending order, as long as the surface moves by no
-/// more than the tolerance. With the largest double as tolerance, all copies are removed.
+/// more than the tolerance. With the largest double as tolerance, all copies are removed, unless a
+/// weight would become negative.
 void removeKnots(ControlNet& net, int axis, std::span<KnotCopies const> surplus, double tolerance);
 
 /// Returns the copies that inner knots have beyond the degree. With such copies, the surface may be

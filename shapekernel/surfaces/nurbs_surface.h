@@ -128,9 +128,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                   double const* knotsU, int const* multiplicitiesU, int numKnotsV,
                   double const* knotsV, int const* multiplicitiesV, unsigned int flags);
 
-  /// Copies the whole surface, including the evaluation features that are on. If this surface
-  /// already has a transform object, its values are overwritten, so all surfaces that share the
-  /// object change.
+  /// Copies the whole surface, including the evaluation features that are on. Stored isolines
+  /// aren't copied. If both surfaces have a transform object, the values of this surface's object
+  /// are overwritten, so all surfaces that share the object change.
   void copy(NURBSSurface const& other);
   /// Copies the surface without its evaluation features. All features of this surface are off
   /// afterwards.
@@ -219,7 +219,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void unrollKnotsV(Array<double>& out) const { m_net.axes[1].vector().unroll(out); }
 
   /// Returns whether both surfaces have the same degrees, control points and knots, within the
-  /// tolerance. The weights and the multiplicities are not compared.
+  /// tolerance. The weights and the multiplicities are not compared, but a rational surface never
+  /// equals one that isn't rational.
   bool isEqual(NURBSSurface const& other, double tolerance) const;
   bool isNotEqual(NURBSSurface const& other, double tolerance) const {
     return !isEqual(other, tolerance);
@@ -339,7 +340,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Isolines: curves on the surface on which one parameter is constant. setFixedU computes the
   // isoline with the given u and stores it in the current slot. Evaluations on it then cost no more
-  // than those of a curve.
+  // than those of a curve. Call enableFixedParameterEval first: without a slot, setFixedU does
+  // nothing, and all results are zero.
   //
   // `mode` tells what to prepare: 0 for points only, flag 1 or 4 for first derivatives and normals,
   // flag 2 for second derivatives. What wasn't prepared can still be evaluated, but more slowly.
@@ -404,7 +406,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   }
 
   // Compute the curvatures of the two isolines through a point: the one along u and the one along
-  // v. The curvature is -1 if the isoline has no tangent there.
+  // v. The curvature is -1 if the isoline has no tangent there. On a side that collapses to a
+  // point, both curvatures are -1.
   void evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV, double u,
                              double v) const;
   void evalIsolineCurvatures(Vec& point, Vec& normal, double& alongU, double& alongV,
@@ -454,12 +457,14 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   unsigned int isOnDegeneratedSide(Uv const& uv, double tolerance) const {
     return isOnDegeneratedSide(uv.x, uv.y, tolerance);
   }
-  /// Moves the parameters onto each collapsed side that is closer than the tolerance. Returns the
-  /// bits of these sides.
+  /// Moves the parameters onto each collapsed side that is closer than the tolerance. Parameters
+  /// beyond such a side, outside the domain, are moved from any distance. Returns the bits of these
+  /// sides.
   int degeneratedSidesOfParams(double& u, double& v, double tolerance) const;
 
-  // Return whether opposite sides of the domain coincide in space. The result is kept until the
-  // surface changes or resetClosed is called. Until then, another tolerance has no effect.
+  // Return whether opposite sides of the domain coincide in space. Sides that collapse to a point
+  // don't count. The result is kept until the surface changes, or until resetClosed or
+  // checkAndSetClosed is called. Until then, another tolerance has no effect.
   void checkAndSetClosed(double tolerance) const;
   bool isClosed(double tolerance) const { return isClosedU(tolerance) || isClosedV(tolerance); }
   bool isClosedU(double tolerance) const { return isClosedAlong(0, tolerance); }
@@ -467,7 +472,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void resetClosedU() const;
   void resetClosedV() const;
 
-  /// Returns whether all control points lie in one plane.
+  /// Returns whether all control points lie in one plane. For a single patch of degree 1, this also
+  /// needs a right angle at the first corner: the result is then that of isSimplePlane.
   bool isPlanar() const { return planarity() != Planarity::CURVED; }
   /// Returns whether the surface is a planar patch of degree 1 with a right angle at its first
   /// corner.
@@ -607,7 +613,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // Insert copies of knots. The shape stays. No multiplicity is raised above the degree, or above
   // degree + 1 at the end knots. The functions return t, or the existing knot if t lies within the
-  // tolerance of one.
+  // tolerance of one. If t lies outside the knots, they add nothing and return the nearest knot.
   double insertKnotU(double t, int count);
   double insertKnotV(double t, int count);
   double insertKnotU(int knotIndex, int count);
@@ -615,14 +621,16 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void insertKnotsU(Array<int> const& knotIndices, Array<int> const& counts);
   void insertKnotsV(Array<int> const& knotIndices, Array<int> const& counts);
   // Remove copies of an inner knot, as long as no row of control points moves by more than the
-  // tolerance. With the largest double as tolerance, all copies are removed.
+  // tolerance. With the largest double as tolerance, all copies are removed, unless a weight would
+  // become negative.
   void removeKnotU(int knotIndex, int count, double tolerance);
   void removeKnotV(int knotIndex, int count, double tolerance);
   // Remove each inner knot whose removal moves the surface by no more than the tolerance.
   void minimizeKnots(double tolerance);
   void minimizeKnotsU(double tolerance);
   void minimizeKnotsV(double tolerance);
-  // Reduce the multiplicities of inner knots to the degree.
+  // Reduce the multiplicities of inner knots to the degree, as long as the surface moves by no more
+  // than the tolerance.
   void limitKnotMultiplicity(double tolerance);
   void limitKnotUMultiplicity(double tolerance);
   void limitKnotVMultiplicity(double tolerance);
@@ -687,8 +695,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void swapDirectionV();
   // Join two surfaces. The second domain must begin where the first one ends, and the sides must
   // coincide unless skipBoundaryTest is set. Return an empty surface if these conditions don't
-  // hold. The result has the parameters of the first surface, but default tolerances, no transforms
-  // and no period.
+  // hold. If one of the surfaces is empty, return a copy of the other one.
+  //
+  // The result has the parameters of the first surface, but default tolerances and no transforms.
+  // It isn't marked as periodic, although periodU and periodV keep the values of the first surface.
   static NURBSSurface concatU(NURBSSurface const& first, NURBSSurface const& second,
                               bool skipBoundaryTest);
   static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
@@ -720,8 +730,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                   Vec const& radius, double startAngle);
 
  protected:
-  // Switch evaluation features on or off, and return those that are on. These functions are defined
-  // in features.cpp.
+  // Switch evaluation features on or off, or return those that are on. `features` combines bits
+  // such as EVAL_BEZIER; see ParametricBase. These functions are defined in features.cpp.
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;

@@ -37,8 +37,9 @@ void appendSteps(Array<double>& parameters, double t, double step, int count) {
 /// Divides the knot intervals between two parameters. countOf(interval) returns the number of steps
 /// for a whole interval.
 ///
-/// Returns the total number of steps. If `parameters` isn't null, appends the parameters of the
-/// samples, which end with `end`.
+/// Returns the sum of the numbers of steps, in which each interval except the last counts one step
+/// less than it gets. If `parameters` isn't null, appends the parameters of the samples, which end
+/// with `end`.
 template <typename CountOf>
 int sampleRange(std::span<double const> knots, double start, double end, double epsilon,
                 CountOf countOf, Array<double>* parameters) {

@@ -194,7 +194,7 @@ auto NURBSSurface::planarity() const -> Planarity {
 }
 
 // A surface is planar if all cells of its control net are flat and parallel to each other. A single
-// patch of degree 1 must be a rectangle instead.
+// patch of degree 1 must be flat and have a right angle at its first corner.
 void NURBSSurface::computePlanarFlags() const {
   known().planarity = Planarity::CURVED;
   if (isEmpty()) return;

@@ -19,8 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Returns the next lower power of 2. So all tolerances lead to a few densities, and the samples
-/// for each can be kept. Returns NaN for 0 and for NaN.
+/// Returns the largest power of 2 that isn't above the tolerance. So all tolerances lead to a few
+/// densities, and the samples for each can be kept. Returns NaN for 0 and for NaN.
 double roundedDown(double tolerance) {
   int exponent;
   return tolerance / (2 * std::frexp(tolerance, &exponent));

@@ -16,9 +16,10 @@ namespace pxg::geometry {
 /// patches.
 class StepPyramid {
  public:
-  /// Bounds for the lengths of a patch in space, or of all patches of a block.
+  /// Upper bounds for the lengths of a patch in space, or of all patches of a block.
   struct Lengths {
-    /// The largest length along u and along v.
+    /// The length along u and the length along v: those of the patch, or the largest ones of all
+    /// patches in the block.
     double along[2];
     /// The length of the shortest patch, where the length of a patch is the larger one of its
     /// lengths along u and along v.

@@ -150,7 +150,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // segment_sampling.cpp
   /// Samples a trim segment. If neighborConfig isn't null, the neighbour is sampled together with
-  /// the segment. A segment that already has samples is left as it is.
+  /// the segment. Existing samples are kept, unless the segment and the neighbour have different
+  /// numbers of them.
   void tessellateSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                          TessellatorConfig const* neighborConfig) const;
 
@@ -159,6 +160,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// after a cancel.
   bool arcLengthParametrization(ThreadPool* pool);
   /// Makes the arc-length samples of any body, without a tessellator. A length of 0 means no limit.
+  /// If `pool` is null, the jobs run on one thread for each core. Otherwise they run on the calling
+  /// thread, and the pool is only asked whether the user has cancelled.
   static bool determineArcLengthParametrization(Body const& body,
                                                 double maxLengthOfArcLengthSamples,
                                                 ThreadPool* pool);
@@ -211,6 +214,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   static IRawMesh::FeatureFlag uvSetCutFeature(unsigned int uvSet);
   /// Marks the mesh edges along the UV cuts of a face with edgeFeature and the feature of their UV
   /// set. Unless pointFeature is 0, the ends of these edges get the same features and pointFeature.
+  /// The mesh must have the surface parameters as texture coordinates in the set texUnit. Without
+  /// texture coordinates there, nothing is marked.
   static void markUvCutEdges(RawMesh* mesh, Body::Face const* face, TessellatorConfig const& config,
                              IRawMesh::FeatureFlag edgeFeature, IRawMesh::FeatureFlag pointFeature,
                              int texUnit);
@@ -274,12 +279,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// sample below the chord.
   int adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                       Array<SurfaceTessData> const& rows, int stride) const;
-  /// True when the chord between the fine samples `first` and `last` is close enough to the fine
-  /// samples between them. Tests only every step-th of these.
+  /// True when the chord between the fine samples `first` and `last` may replace the fine samples
+  /// between them: these are close enough to the chord, and their normals and curvatures don't vary
+  /// too much. Tests only every step-th of these.
   bool testArc(TessellatorConfig const& config, int first, int last, SurfaceTessData const& fine,
                double maxSqrDist, int step) const;
-  /// True when the chord between the fine samples `first` and `last` is close enough to the fine
-  /// samples from `from` to `last`. Tests only every step-th of these.
+  /// True when the fine samples from `from` to `last` are close enough to the chord between the
+  /// fine samples `first` and `last`, and their normals are within the angle limit. Tests only
+  /// every step-th of these.
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
@@ -485,8 +492,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool isPlainGrid(Body::Face const& face) const;
 
   // shared_point_matching.cpp
-  /// Returns, for each face, the shared point that each point of its mesh stands for. Most mesh
-  /// points have NO_ID.
+  /// Fits the boundaries of the face meshes to the shared points. Returns, for each face, the
+  /// shared point that each point of its mesh stands for. Most mesh points have NO_ID.
   std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
       SharedPoints const& sharedPoints, StageRunner& stage) const;
 
@@ -498,7 +505,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // crowded_edges.cpp
   /// Removes or changes triangles beside shared edges until no mesh edge has more than two
-  /// triangles.
+  /// triangles, or until nothing more can be improved.
   void repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const;
   /// Removes triangles that lie back to back with a neighbour. `crowded` lists the mesh edges that
   /// have more than two triangles. Returns false if there was nothing to remove.

@@ -42,8 +42,9 @@ struct GridParts {
   std::vector<unsigned char> alongU, alongV;
 };
 
-/// Returns the smallest numbers of parts that are expected to bring all cells within the limit.
-/// They are estimated from the measured bends, so the new grid has to be measured again.
+/// Returns numbers of parts, as small as possible, that are expected to bring all cells within the
+/// limit. No interval gets more than 8 parts, even if that isn't enough. The numbers are estimated
+/// from the measured bends, so the new grid has to be measured again.
 GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows);
 
 }  // namespace pxg::geometry

@@ -50,7 +50,8 @@ struct Chord {
   }
 };
 
-/// True when two chords come within the tolerance of each other anywhere but at a common end.
+/// True when two chords come within the tolerance of each other. Chords that have one end in common
+/// don't count; chords that have both ends in common do.
 bool touch(Chord const& one, Chord const& other, double tolerance) {
   Uv const a = one.start(), b = one.end(), c = other.start(), d = other.end();
   bool const meetAtA = isWithin(a, c, tolerance) || isWithin(a, d, tolerance);

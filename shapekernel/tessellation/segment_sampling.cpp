@@ -267,10 +267,12 @@ bool arePaired(Samples const& samples, Samples const& others, bool areOpposite) 
   return true;
 }
 
-/// True when each inner sample is so close to its counterpart that a projected sample would only be
-/// merged with the counterpart. Then no projection is needed. With onLines, each counterpart must
-/// also lie on a sample line of its surface. Any other could be replaced by the projected sample
-/// when the two are merged.
+/// True when no inner sample needs to be projected onto the other segment: each one is so close to
+/// its counterpart there that the projected sample would only be merged with the counterpart.
+///
+/// With onLines, each counterpart must also lie on a sample line of its surface. Merging prefers
+/// samples on sample lines. Any other counterpart could be replaced by the projected sample, which
+/// then has to be computed.
 bool coincide(Samples const& samples, Samples const& others, bool areOpposite, double mergeDistance,
               bool onLines) {
   std::size_t const count = samples.size();

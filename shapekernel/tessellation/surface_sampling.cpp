@@ -35,9 +35,10 @@ constexpr std::uint64_t MOST_NODES_IF_INFINITE = 1 << 16;
 constexpr int MOST_ROUNDS = 12;
 /// How often the distance limit of a surface row may be halved.
 constexpr int MOST_HALVINGS = 2;
-/// A cell counts as bent along u or v when the surface bends away from its sides in this direction
-/// by more than this fraction of the distance limit. Both bends and the twist of the cell add up,
-/// so larger bends leave too little of the limit for the rest.
+/// A cell counts as bent along u if its sides along u are farther from their chords than this
+/// fraction of the distance limit; likewise along v. The fraction is well below 1, because the bend
+/// along u, the bend along v and the twist of a cell add up, and their sum must stay within the
+/// limit.
 constexpr float LEAST_BEND = 0.4F;
 /// Cells that are bent by this many times the distance limit or more don't count as bent: halving
 /// the limit MOST_HALVINGS times would not be enough for them. The intervals at such cells are

@@ -104,7 +104,8 @@ class SHAPEKERNEL_EXPORT CheckBodyTessellation {
       : m_body(body), m_meshes(meshes), m_config(config), m_faceConfigs(faceConfigs) {}
 
   /// Returns the combined result of all faces. worstSamples holds up to maxWorstSamples for each
-  /// face. If sampleDistance is not above 0, the result is empty.
+  /// face. meanDistanceAboveLimit is the mean of the values of those faces that have samples above
+  /// the limit. If sampleDistance is not above 0, the result is empty.
   CheckFaceTessellation::Result check(double tolerance, double sampleDistance, int checkFlags,
                                       int maxWorstSamples, bool multithreaded);
 

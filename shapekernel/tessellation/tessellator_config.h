@@ -102,8 +102,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   void setMaxFlatnessRatio(double ratio) { m_maxFlatnessRatio = ratio; }
   double flatnessPeakRange() const { return m_flatnessPeakRange; }
   void setFlatnessPeakRange(double range) { m_flatnessPeakRange = range; }
-  /// A switch that no step of the tessellation reads. It is neither compared by operator== nor
-  /// copied with the configuration.
+  /// A switch that no step of the tessellation reads, and that operator== doesn't compare. In a
+  /// copy of the configuration it is off. Assigning another configuration doesn't change it.
   bool relaxSurfaceSamples() const { return m_relaxSurfaceSamples.isOn; }
   void setRelaxSurfaceSamples(bool relax) { m_relaxSurfaceSamples.isOn = relax; }
 
@@ -113,7 +113,7 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   bool operator!=(TessellatorConfig const& other) const { return !(*this == other); }
 
  private:
-  /// A switch whose value is not copied with the configuration.
+  /// A switch that isn't copied: it is off in each new copy, and an assignment doesn't change it.
   struct OwnSwitch {
     bool isOn = false;
 

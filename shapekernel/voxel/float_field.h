@@ -123,6 +123,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockFloatBasedField
   }
   /// Returns true while no number has been stored since the last call of reset.
   bool hasInvalidValueRange() const { return m_rangeMin > m_rangeMax; }
+  /// Returns true when the value lies between the smallest and the largest value that have been
+  /// stored since the last call of reset.
   bool containsValue(Value value) const {
     Value const stored = value - m_offset;
     return !hasInvalidValueRange() && m_rangeMin <= stored && stored <= m_rangeMax;

@@ -295,7 +295,7 @@ bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFacto
   };
   bool const isRead = readList(true) && readList(false) && isAtEnd(section);
 
-  // Unpacks the fields even when the list was incomplete, so that the grid remains usable.
+  // Unpacks the fields even when reading has failed, so that the grid remains usable.
   std::atomic<bool> isSound = true;
   runAll(*m_threadPool, packed.size(), 16, [&](std::size_t i) {
     if (!packed[i].field->uncompressStoredData() && packed[i].mustBeSound) isSound = false;

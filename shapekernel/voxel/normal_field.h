@@ -16,15 +16,17 @@ class SHAPEKERNEL_EXPORT VoxelBlockNormalField : public PackedWordsField<std::ui
   /// unpacked.
   static int m_compressedSizeLimit;
 
-  /// Sets the codes of all normals to 0, the code of the zero vector.
+  /// Sets the codes of all normals to 0. getNormal then returns (0, 0, -1) for each voxel.
   void initialize() { setAllCodes0(); }
   /// Allocates memory for the normals without initializing it.
   void allocateNormalData() const { allocateWords(); }
   void freeNormalData() const { replaceChunk(nullptr, PLAIN); }
 
   /// Stores the normal of a voxel. Returns false and stores nothing when the decoded normal would
-  /// deviate by more than 0.02 degrees, as it does for a vector that isn't of unit length. The zero
-  /// vector can be stored, too; its code is 0.
+  /// deviate by more than 0.02 degrees. This can happen when a component isn't between -1 and 1.
+  /// Other vectors are stored by their direction, even if they aren't of unit length.
+  ///
+  /// The zero vector can be stored, too. Its code is 0, for which getNormal returns (0, 0, -1).
   bool setNormal(short address, Vec3<float> const& normal);
   Vec3<float> getNormal(short address) const;
 

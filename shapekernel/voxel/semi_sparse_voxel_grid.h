@@ -138,11 +138,13 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   /// Removes a block and moves the iterator to the next one. Returns false when the iterator is
   /// already at the end.
   bool removeVoxelBlock(VoxelBlockIterator& it);
+  /// Removes the block with this key. Returns false when there is none.
   bool removeVoxelBlock(long long key);
 
   /// Returns the block's field of this layer. Creates the field when there is none. Returns null
   /// when the layer is not registered.
   VoxelBlockField* voxelBlockFieldPtr(VoxelBlock& block, VrnUuid const& layerGuid);
+  /// Removes the block's field of this layer. Returns false when there is none.
   bool removeVoxelBlockField(VoxelBlock& block, VrnUuid const& layerGuid);
 
   // The two functions below write and read the blocks of all classes, and the fields of all
@@ -157,10 +159,11 @@ class SHAPEKERNEL_EXPORT SemiSparseVoxelGrid : public VoxelGridPositions {
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
  protected:
-  // Write and read the data of a stored grid, without the header of its chunk.
+  // Writes the data inside the chunk of a stored grid. The public function of the same name opens
+  // and closes this chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
-  /// Returns false when the data is damaged. The grid then holds either its old blocks or those
-  /// that could be read.
+  /// Reads the data inside the chunk of a stored grid. Returns false when the data is damaged. The
+  /// grid then holds either its old blocks or those that could be read.
   bool deserialize(unsigned int& crc, std::istream& in);
 
   /// Returns the approximate memory use of the grid and its blocks in bytes.

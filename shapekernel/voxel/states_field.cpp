@@ -127,8 +127,8 @@ void StatesField<BITS>::compressData(int, bool force) const {
   if (!packed.empty() && (isSmall || force)) keepPacked(packed);
 }
 
-/// Replaces the memory chunk by a packed one. This contains the number of voxels in each state, the
-/// size of the packed states, and the packed states themselves.
+/// Replaces the memory chunk by a packed one. The packed chunk contains the number of voxels in
+/// each state, the size of the packed states, and the packed states themselves.
 template <unsigned int BITS>
 void StatesField<BITS>::keepPacked(std::span<unsigned char const> packed) const {
   unsigned char* const chunk = newChunk(m_sizeOfCounters + 2 + packed.size());

@@ -81,7 +81,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   virtual ~VoxelBlock();
 
   virtual unsigned int currentVersion() const { return m_serializeVersion; }
-  /// Writes the number of users. The grid stores the fields of its blocks separately.
+  /// Write and read the number of users. The fields of the block are not included, because the grid
+  /// stores them separately.
   virtual bool serialize(unsigned int& crc, std::ostream& out) const;
   virtual bool deserialize(unsigned int& crc, std::istream& in);
   virtual VrnUuid const& voxelBlockId() const { return voxelBlockClassId(); }
@@ -90,14 +91,15 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   SemiSparseVoxelGrid const& grid() const { return m_grid; }
 
   // Pin and release the block. Any number of threads may call these functions, on the same or on
-  // different blocks. The number of users can't exceed 255: once it is reached, the block stays
+  // different blocks. At most 255 users are counted. A block that has reached this number stays
   // pinned forever.
   void addBlockUsage() const;
   /// Releases the block. Returns the number of remaining users.
   unsigned char removeBlockUsage() const;
   unsigned char blockUsage() const;
   /// Pins the block, unless it is already pinned and the layer's field is unpacked. Returns true
-  /// when the block was pinned by this call, so that the caller has to release it.
+  /// when this call has pinned the block, so that the caller has to release it. Returns false and
+  /// does nothing when the block has no field of the layer.
   bool addBlockUsageIfNeeded(unsigned int layer) const;
   /// Marks the layer's field as read-only, or removes the mark. Marking can pack the field. If the
   /// block is pinned, the function therefore unpacks the field again.
@@ -123,24 +125,26 @@ class SHAPEKERNEL_EXPORT VoxelBlock : public InBlockPositions {
   mutable unsigned char m_usage = 1;
 };
 
-/// A block with direct access to one of its fields, which has four states.
+/// A block whose voxels have one of four states each. It has direct access to the field that stores
+/// these states, the states field.
 class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
  public:
   static constexpr VrnUuid m_voxelBlock4statesId{"{2D791EB6-8175-4BD4-840C-E6D14CA56444}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  /// Creates a block with a new field of four states for the layer. When the layer's id is 64 or
-  /// more, no field is created, and setStatesField has to be called.
+  /// Creates a block with a new states field for the layer. When the layer's id is 64 or more, no
+  /// field is created, and setStatesField has to be called.
   VoxelBlock4States(SemiSparseVoxelGrid const& grid, unsigned int layer);
 
   VrnUuid const& voxelBlockId() const override { return m_voxelBlock4statesId; }
   unsigned long long sizeInMemory() const override { return VoxelBlock::sizeInMemory() + 8; }
   void removeField(unsigned int layer) override;
 
-  /// Returns the field of four states, or null when it has been removed or not yet been set. The
-  /// functions of this class that access states must not be called while it is null.
+  /// Returns the states field, or null when it has been removed or not yet been set. The functions
+  /// of this class that access states must not be called while it is null.
   VoxelBlock4StatesField* statesField() const { return m_statesField; }
-  /// Selects the field of four states. It must be one of the fields in m_fields.
+  /// Sets the field from which state() reads and to which setState() writes. It must be one of the
+  /// fields in m_fields.
   void setStatesField(VoxelBlock4StatesField* field) { m_statesField = field; }
 
   template <typename... Position>
@@ -160,8 +164,8 @@ class SHAPEKERNEL_EXPORT VoxelBlock4States : public VoxelBlock {
     return m_statesField->numVoxelsOfState(state);
   }
   void makeHomogeneous(unsigned char state) { m_statesField->makeHomogeneous(state); }
-  /// Returns the state of all voxels when the field is homogeneous, otherwise a number greater than
-  /// 3.
+  /// Returns the state of all voxels when they have the same state and the field stores only this
+  /// one. Otherwise, returns a number greater than 3.
   unsigned char overallState() const { return m_statesField->fieldState(); }
   bool isCompressed() const { return m_statesField->isCompressed(); }
 

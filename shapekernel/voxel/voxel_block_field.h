@@ -64,7 +64,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
   /// Unpacks the memory chunk if it is packed.
   virtual void uncompressData() const = 0;
   /// Like serialize, but writes the data in packed form, even where packing saves little. The field
-  /// itself doesn't change.
+  /// types of this library don't change the field itself. This default implementation leaves the
+  /// field unpacked.
   virtual bool serializePacked(unsigned int& crc, std::ostream& out) const;
   /// Unpacks the data after it has been read by deserialize. Returns false when the packed data is
   /// damaged.

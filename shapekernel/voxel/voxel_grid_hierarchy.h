@@ -30,6 +30,7 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
   /// the field layer has a different id in each grid.
   class SHAPEKERNEL_EXPORT OneBitFieldFactory : public SemiSparseVoxelGrid::VoxelBlockFieldFactory {
    public:
+    /// Returns the block's field with one bit for each voxel, and creates it when there is none.
     /// Returns null when the layer is not registered in the block's grid.
     VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const override;
   };
@@ -68,7 +69,8 @@ class SHAPEKERNEL_EXPORT VoxelGridHierarchy {
   /// the first hierarchy in the container. Returns false on failure; the hierarchy then has no
   /// levels.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
-  // Write and read the data of a stored hierarchy, without the header of its chunk.
+  // Write and read the data inside the chunk of a stored hierarchy. The public functions of the
+  // same name open and close this chunk.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 

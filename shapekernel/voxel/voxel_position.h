@@ -70,8 +70,9 @@ class VoxelGridPositions {
   static constexpr int VoxelAddressShiftMask = 0x1FFFFF;
   static constexpr int VoxelBlockOrdMax = 0xFFFF;
 
-  // The offsets to the neighbours of a voxel or a block: those that share a face with it, all 26,
-  // and the 20 that share only an edge or a corner. All lists of neighbours have this order.
+  // The offsets to the neighbours of a voxel or a block: to the 6 that share a face with it, to all
+  // 26, and to the 20 that share only an edge or a corner with it. Each array is sorted by z, then
+  // y, then x. The functions below list neighbours in the same order.
   static constexpr auto m_faceNeighMask = voxel_offsets::steps<int, 6>(1, 1);
   static constexpr auto m_neighMask = voxel_offsets::steps<int, 26>(1, 3);
   static constexpr auto m_nonFaceNeighMask = voxel_offsets::steps<int, 20>(2, 3);

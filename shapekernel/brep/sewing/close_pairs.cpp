@@ -8,8 +8,8 @@ namespace pxg::geometry {
 
 using Point = math::Vec3<double>;
 
-/// Where CROWD_SIZE points or more are within reach of a point, only this number of them is
-/// examined, the closest ones. They include the point itself.
+/// If a point has at least CROWD_SIZE points within reach, it is only paired with the closest ones.
+/// NUM_CLOSEST is the number of these closest points, including the point itself.
 constexpr int NUM_CLOSEST = 9;
 
 ClosePairs findClosePairs(std::vector<Point> const& points, double reach,

@@ -14,8 +14,8 @@
 
 namespace pxg::geometry {
 
-/// A point with at least this many points within reach is only paired with the closest ones. In
-/// real models, fewer edges lie together.
+/// A point with at least this many points within reach, itself included, is only paired with the
+/// closest ones. In real models, fewer edges lie together.
 constexpr unsigned int CROWD_SIZE = 64;
 
 /// Two indices, the lower one first.
@@ -31,8 +31,9 @@ struct ClosePairs {
   std::vector<unsigned int> crowded;
 };
 
-/// Finds all pairs of points that are no farther apart than `reach`. crowdWidths holds a distance
-/// for each point: if CROWD_SIZE points or more lie within it, the point is crowded.
+/// Finds all pairs of points that are closer to each other than `reach`, except where very many
+/// points lie together. crowdWidths holds a distance for each point: if CROWD_SIZE points or more
+/// lie within it, the point is crowded.
 ClosePairs findClosePairs(std::vector<math::Vec3<double>> const& points, double reach,
                           std::vector<double> const& crowdWidths);
 

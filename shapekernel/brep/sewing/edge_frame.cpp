@@ -32,15 +32,18 @@ double angleInside(EdgeFrame const& a, EdgeFrame const& b) {
   return angle < ROUNDING ? angle + 2 * std::numbers::pi : angle;
 }
 
-// Accepts the wedges one by one, but skips a wedge if one of its segments is in an accepted wedge
-// already. Wedges between faces that are connected by links come first, because faces of one solid
-// belong together. Narrow wedges come before wide ones, because a wedge between two solids that
-// touch also spans the gap between the solids.
+// A wedge is a pair of segments that may be linked, with the angle that a solid would fill between
+// their faces.
 //
-// Then adds up the angles of the accepted wedges around each line. A sum of more than a full circle
-// means that solids overlap or are inside out, so the choice isn't reliable. In this case only
-// wedges between connected faces are kept. The other wedges are kept, too, if all wedges around the
-// line have the same angle, as with copies of one solid.
+// Accepts the wedges one by one, but skips a wedge if one of its segments is in an accepted wedge
+// already. Wedges between faces that are connected by links come first, because these faces belong
+// to the same solid. Narrow wedges come before wide ones, because a wide wedge may lie between two
+// touching solids and span the gap between them.
+//
+// Then adds up the angles of all accepted wedges whose edges lie on each other. A sum of more than
+// a full circle means that solids overlap or are inside out, so the choice isn't reliable. In this
+// case only wedges between connected faces are kept. There is one exception: if all these wedges
+// have the same angle, as with copies of one solid, all of them are kept.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments) {
   DisjointSets lines(numSegments);
   for (Wedge& wedge : wedges) {

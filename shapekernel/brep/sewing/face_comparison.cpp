@@ -63,8 +63,8 @@ bool areEqual(SmartPtr<NURBSSurface::EvalTransform> const& a,
   return a == b || (a && b && a->matrix() == b->matrix());
 }
 
-/// Returns whether two surfaces have the same control points, knots, weights and transforms.
-/// Surfaces with different definitions can still have the same shape.
+/// Returns whether two surfaces have the same control points, knots, weights and transforms. False
+/// doesn't mean that the shapes differ, because different definitions can give the same shape.
 bool haveSameDefinition(NURBSSurface const& a, NURBSSurface const& b, double tolerance) {
   return a.isEqual(b, tolerance) && std::ranges::equal(a.weights(), b.weights()) &&
          std::ranges::equal(a.knotMultiplicitiesU(), b.knotMultiplicitiesU()) &&

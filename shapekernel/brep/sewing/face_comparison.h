@@ -10,10 +10,12 @@ namespace pxg::geometry {
 /// curves.
 bool areIdentical(Face const& a, Face const& b);
 
-/// Returns the squared distance in space from a point to a loop. Stops at the first segment within
-/// the tolerance, so such a distance needn't be the smallest. Returns the largest double when no
-/// segment has a curve. sampleTolerance is how densely the segments are sampled to find a start for
-/// the search.
+/// Returns the squared distance in space from a point to a loop. The search stops at the first
+/// segment that is within the tolerance, even if a later segment is closer. Returns the largest
+/// double when no segment has a curve.
+///
+/// Each search for a closest point starts from samples of the segment. sampleTolerance is the
+/// tolerance of these samples.
 SHAPEKERNEL_EXPORT double sqrDistToTrimLoop(Vec3<double> const& p, Face::Surface const* surface,
                                             Face::TrimLoop const* loop, double tolerance,
                                             double sampleTolerance);
@@ -43,8 +45,8 @@ LoopOutline measureOutline(Face::TrimLoop const& loop, double sampleTolerance);
 /// by no more than ten times the tolerance.
 bool isEqual(LoopOutline const& a, LoopOutline const& b, double tolerance);
 
-/// Returns whether all samples of a loop lie on another loop, within the tolerance. True for a loop
-/// without curves.
+/// Returns whether all samples of a loop lie on another loop, within the tolerance. Also returns
+/// true when one of the two loops has no curves.
 bool runsAlong(Face::TrimLoop const& loop, Face::TrimLoop const& other, double tolerance);
 
 }  // namespace pxg::geometry

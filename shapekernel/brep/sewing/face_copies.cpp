@@ -32,13 +32,13 @@ struct FacePair {
   unsigned int a, b;
 };
 
-/// Returns which copies of two linked faces belong together, because they were added to the body
-/// with the same copy of a solid. `copies` and `others` are the copies of the two faces.
+/// Pairs the copies of two linked faces, so that each pair comes from the same copy of a solid.
+/// `copies` and `others` are the copies of the two faces, by rising index.
 ///
-/// Pairs copies that are as far apart in the body's list of faces as the originals. This works
-/// where whole solids were copied, even if some faces are missing. If it gives pairs for no more
-/// than half of the copies, pairs the first copies with each other, then the second ones, and so
-/// on.
+/// Two copies are paired if the difference of their indices in the body is the same as for the
+/// originals. This works where whole solids were copied, even if some faces are missing. If it
+/// gives pairs for no more than half of the copies, the first copies are paired with each other
+/// instead, then the second ones, and so on.
 std::vector<FacePair> pairUp(std::vector<unsigned int> const& copies,
                              std::vector<unsigned int> const& others, FacePair const& originals) {
   std::vector<FacePair> pairs;

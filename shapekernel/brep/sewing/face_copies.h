@@ -23,7 +23,8 @@ class FaceCopies {
   bool isEmpty() const { return m_originals.empty(); }
   /// Returns the searched faces without the copies. The set is empty when there are no copies.
   Body::FaceSet const& originals() const { return m_originals; }
-  /// Links the copies in the same way as their originals. Returns whether any link was made.
+  /// Links copied faces with each other in the same way as their originals are linked. Returns
+  /// whether any link was made.
   bool linkLikeOriginals() const;
 
  private:

@@ -1,5 +1,5 @@
-// One pass of the subdivision of untrimmed faces. Cuts each face at the corners that lie inside its
-// sides, and continues the cuts through all faces of the surface row.
+// One pass of the subdivision of untrimmed faces. Where a neighbour has a corner inside a side of a
+// face, the face is cut at this corner. The cut continues through all faces of the surface row.
 
 #include <algorithm>
 
@@ -24,8 +24,8 @@ struct Interior {
   Interior(Surface const& surface, double tolerance)
       : domain(surface.boundingBox2D()), margins(domainWidths(surface, tolerance)) {}
 
-  /// Sorts cuts in u (k = 0) or v (k = 1). Removes cuts in the margin, and cuts that are closer to
-  /// the one before them than the margin is wide.
+  /// Sorts cuts in u (k = 0) or v (k = 1), and removes cuts in the margin. Also removes each cut
+  /// whose distance from the cut before it is no larger than the width of the margin.
   void thinOut(int k, std::vector<double>& cuts) const {
     double const margin = margins[k];
     std::erase_if(cuts, [&](double t) {
@@ -75,8 +75,8 @@ void dropCloseCuts(Surface const& surface, int k, double distance, std::vector<d
 /// The parameters at which a face is to be cut, in u and in v.
 using Cuts = std::array<std::vector<double>, 2>;
 
-/// Removes the links of a face's surface, and the links of the segments in savedLoop. That is the
-/// loop that the face had before the subdivision began, or null.
+/// Removes the links of a face's surface, and the links of the segments in savedLoop. savedLoop is
+/// the loop that the face had before the subdivision began, or null.
 void unlink(Face& face, Face::TrimLoop* savedLoop) {
   for (int i = 0; savedLoop && i < savedLoop->numSegments(); ++i) {
     savedLoop->segment(i)->setNeighbor(nullptr);
@@ -148,8 +148,8 @@ bool Body::subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>
       std::vector<double> const corners = cornersInside(loop, k, interior);
       if (corners.empty()) continue;
       propagateSplitValues(records, &surface, {corners.begin(), corners.end()}, k == 1, faces);
-      // Stores the cuts of each face in the row. If a face already has cuts in this direction from
-      // another row, it keeps those.
+      // Stores the cuts of each face in the surface row. If a face already has cuts in this
+      // direction from another surface row, it keeps the earlier cuts.
       for (SurfaceArrayPropagateData const& record : records) {
         int const axis = record.valuesAreV ? 1 : 0;
         std::vector<double>& reached = cuts[faceIdx(record.surface)][axis];

@@ -150,8 +150,9 @@ class Body::Subdivision {
     // Limits the number of faces. In a closed ring of faces whose corners are shifted against each
     // other, each cut would require another one for ever.
     std::size_t const mostFaces = std::max<std::size_t>(100 * m_body.m_faces.size(), 10000);
-    // Cuts the faces at knot lines first. Has to run even when m_withKnots is empty: then it cuts
-    // no face, but splits the segments of all trimmed faces, and the result depends on that.
+    // Cuts the faces at knot lines first. This call is necessary even when m_withKnots is empty. It
+    // then cuts no face, but splits the segments of all trimmed faces, and the result of the
+    // subdivision depends on these splits.
     bool changed = m_body.subdivideUntrimmedFacesIter(m_savedLoops, m_tolerance,
                                                       m_endPointTolerance, m_withKnots);
     m_selection.insert(m_withKnots.begin(), m_withKnots.end());
@@ -187,11 +188,11 @@ class Body::Subdivision {
     for (unsigned int const f : faces) m_body.m_faces[f]->setDefaultTrimmingLoop(false);
   }
 
-  /// Cuts the selected faces once. Faces that exist twice are removed from the selection first and
-  /// never cut again.
+  /// Cuts the selected faces once. Faces that lie on an equal face are removed from the selection
+  /// before the cut, and are never cut again.
   bool cutOnce() {
-    // An empty selection has to be caught here, because subdivideUntrimmedFacesIter would take it
-    // for all faces.
+    // An empty selection has to be caught here, because subdivideUntrimmedFacesIter would then
+    // split the segments of all faces.
     if (m_selection.empty()) return false;
     for (FaceSet const& group : m_body.duplicateFaces(m_tolerance, true, m_selection, nullptr)) {
       m_duplicates.insert(group.begin(), group.end());
@@ -222,7 +223,8 @@ bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, F
   bool const changed = subdivision.cut(reporter);
   subdivision.restoreLoops();
 
-  // These pointers may not be dereferenced after the deletions below.
+  // Remembers the selected faces by address, to find their new indices after the deletions below.
+  // The pointers may not be dereferenced then, because some of these faces may have been deleted.
   std::vector<Face const*> named;
   for (unsigned int const f : faces) {
     if (f < m_faces.size()) named.push_back(m_faces[f].get());

@@ -24,7 +24,7 @@ using enum adjacency::Result;
 /// A curve on a surface, to be compared in space.
 using SurfaceCurve = Face::CheckAdjacencyData;
 
-/// A curve in the domain, to be compared there.
+/// A curve in the domain of a surface, to be compared with other curves in the same domain.
 struct PlaneCurve {
   DomainCurve const* curve;
   Array<Vec2<double>> samplePoints;

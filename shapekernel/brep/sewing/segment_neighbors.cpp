@@ -358,9 +358,12 @@ class NeighborSearch {
         }
       }
     }
-    // Links the closest matches first; `matches` is sorted by distance, so sorting the pointers is
-    // enough. In any other order, the walls of a slit could be linked with each other before they
-    // are linked with its lids.
+    // Links the closest matches first. `matches` is sorted by distance, and `choices` points into
+    // it, so sorting the pointers is enough.
+    //
+    // In any other order, the walls on both sides of a narrow slit could be linked with each other,
+    // because their edges are close together. Each wall must be linked with the top and the bottom
+    // face of the solid, whose edges are closer.
     std::ranges::sort(choices);
     for (Match const* const choice : choices) {
       if (choice && areFree(*choice)) link(*choice);

@@ -61,8 +61,9 @@ ClosePairs findSegmentPairs(BodySegments<Body> const& segments,
     CurveSamples const samples =
         sampleSegment(*segments.all[f.number], samplingTolerance(endTolerance, unit));
     middles.push_back(halfWay(samples.points));
-    // Limits the crowd width to a tenth of the segment's length. Edges that are farther apart than
-    // that can't be the same edge, so they needn't be counted.
+    // A segment is crowded if very many others are within its crowd width. The crowd width is
+    // limited to a tenth of the segment's length, because edges that are farther apart than that
+    // can't be the same edge.
     crowdWidths.push_back(std::min(crowdWidth, 0.1 * samples.length));
   }
   // The points half way along two curves can be farther apart than their ends, because the lengths

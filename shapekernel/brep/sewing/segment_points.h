@@ -41,14 +41,14 @@ class Body::TrimLoopSegmentPointTree {
   /// gives no useful results until the next clear().
   void sort();
 
-  // The functions below find the points within maxDistance, except points on the face of the
-  // segment `exclude`. In spite of their name, they return the distance of the farthest of these
-  // points, or the largest double when there is none.
-  /// Finds the farthest of these points; the index is NO_ID when there is none.
+  // The functions below search for points within maxDistance of p. Points on the face of the
+  // segment `exclude` are ignored. In spite of their name, the functions return the distance of the
+  // farthest point that they find, or the largest double when they find none.
+  /// Finds the farthest point within maxDistance. `index` becomes NO_ID when there is none.
   double nearest(unsigned int& index, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;
-  /// Finds all points within maxDistance, except points on the face of `exclude`. The farthest one
-  /// comes first.
+  /// Finds all points within maxDistance, except points on the face of the segment `exclude`. The
+  /// farthest point comes first in `indices`.
   double nearest(Array<unsigned int>& indices, Vec3<double> const& p, double const& maxDistance,
                  TrimLoopSegment const* exclude) const;
 

@@ -63,8 +63,8 @@ class Run {
     end = cyclic(end + step);
   }
 
-  /// Returns the line that replaces the run. It begins at the end of the run where the preceding
-  /// segment of the loop arrives.
+  /// Returns the line that replaces the run. The line begins at the end of the run that is closer
+  /// to the segment before the run, so that the loop stays connected.
   Line line() const {
     int i = m_before;
     while (m_loop.segment(i)->isEmpty()) i = cyclic(i - 1);
@@ -124,8 +124,8 @@ class SideMerging {
       }
     }
 
-    // Both runs may be in the same loop, whose indices are only valid until a segment is deleted.
-    // So both lines are computed first.
+    // Computes the lines for both runs before any segment is deleted. The runs may be in the same
+    // loop, and each deletion changes the indices in that loop.
     Line const line = run.line(), partnersLine = partners ? partners->line() : Line();
     bool const isChanged = run.replaceBy(line);
     bool const isPartnerChanged = partners && partners->replaceBy(partnersLine);

@@ -18,10 +18,12 @@ namespace {
 using Point = Vec3<double>;
 using Record = Body::SurfaceArrayPropagateData;
 
-/// Selects the side of a surface on which evalFixedU, evalFixedV and the searches for a parameter
-/// work from now on. Each cut ends on two sides, at the lower and at the upper bound of the
-/// parameter that runs along the cut. The sides for cuts in u and in v are stored in different
-/// slots of the surface, because a surface row can cross the same surface in both directions.
+/// Selects a side of a surface on which its cuts end: the side at the upper or the lower bound of
+/// the parameter that runs along the cuts. evalFixedU, evalFixedV and the searches for a parameter
+/// work on this side from now on.
+///
+/// The sides for cuts in u and for cuts in v are stored in different slots of the surface, because
+/// a surface row can cross the same surface in both directions.
 void selectSide(Record const& record, bool upper) {
   record.surface->setFixedParameterSlot((record.valuesAreV ? 0 : 2) + (upper ? 1 : 0));
 }
@@ -57,8 +59,8 @@ class CutPropagation {
         m_fineTolerance(0.1 * distanceTolerance),
         m_acceptDistance(std::max(10 * distanceTolerance, acceptDistance)) {}
 
-  /// Continues the cuts of `source` through all records up to `end`. towardsFront tells whether the
-  /// iterators go back to the front of the row.
+  /// Continues the cuts of the surface `source` in all surfaces after it, up to `end`. towardsFront
+  /// tells whether the iterators run from the back of the surface row to its front.
   template <typename Iterator>
   void run(Iterator source, Iterator end, bool towardsFront) const {
     auto const leavesAtUpperBound = [&](Record const& record) {
@@ -74,9 +76,9 @@ class CutPropagation {
   }
 
  private:
-  /// Finds the parameters at which the cuts of the previous surface continue in this one. `ends`
-  /// are the points at which these cuts arrive at the selected side. The search for each cut starts
-  /// from the parameter of the cut before it.
+  /// Finds the parameters at which the cuts of the previous surface continue in the surface of
+  /// `record`. `ends` are the points in space at which these cuts reach the shared edge. The search
+  /// for each cut starts from the parameter of the cut before it, if that cut was found.
   void continueCuts(Record& record, Array<Point> const& ends) const {
     double t = 0;
     record.values.clear();
@@ -99,7 +101,8 @@ class CutPropagation {
   }
 
   double m_tolerance, m_fineTolerance;
-  // If the two ends of a cut on a shared edge are closer than this, the cut counts as continued.
+  // A cut counts as continued if its end in one surface is closer than this to the point where it
+  // continues in the next surface.
   double m_acceptDistance;
 };
 

@@ -24,8 +24,8 @@ namespace {
 
 using Surface = Face::Surface;
 
-/// The start and the end of each side when it runs counter-clockwise around the domain. cornersOf
-/// defines the indices.
+/// The corners at which each side of the domain starts and ends when it runs counter-clockwise. The
+/// numbers are indices into the result of cornersOf.
 constexpr std::array<std::array<int, 2>, side::COUNT> ENDS{{{3, 1}, {0, 2}, {1, 0}, {2, 3}}};
 
 /// Returns a side of the domain as a line in the direction of the rising parameter.
@@ -122,8 +122,8 @@ class SurfaceSearch {
     unsigned int side = NO_ID;
     unsigned int orientation = NO_ID;
     double sqrDeviation = std::numeric_limits<double>::max();
-    // Whether the two sides run in opposite directions, if each runs counter-clockwise around its
-    // own surface.
+    // Whether the side and its partner run in opposite directions, if each runs counter-clockwise
+    // around the domain of its own surface.
     bool runsOpposite = true;
   };
 
@@ -156,8 +156,9 @@ class SurfaceSearch {
     return sides;
   }
 
-  /// Compares each side of a group with all others, except sides that both have a neighbour
-  /// already. In a large group, only sides with close middle points are compared.
+  /// Compares sides that have the same two corners, each with all others. Skips pairs in which both
+  /// sides already have a neighbour. In a large group, only sides with close middle points are
+  /// compared.
   void compareAll(std::span<Side const> group) {
     std::vector<std::unique_ptr<SampledSide>> samples(group.size());
     auto const samplesOf = [&](std::size_t i) -> SampledSide& {

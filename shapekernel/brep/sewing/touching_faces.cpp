@@ -1,6 +1,6 @@
-// Visits all faces that are connected through overlapping boxes, beginning with the start faces.
-// The boxes are in a bounding volume hierarchy. Each face is removed from the hierarchy when it is
-// reached, so no face is visited twice, however many others it touches.
+// Finds all faces that are connected with given start faces through overlapping boxes, directly or
+// through other faces. The boxes are in a bounding volume hierarchy. Each face is removed from the
+// hierarchy when it is reached, so no face is visited twice.
 
 #include "shapekernel/brep/sewing/touching_faces.h"
 
@@ -62,9 +62,9 @@ Body::FaceSet TouchingFaces::connectedWith(std::size_t firstStart, Body::FaceSet
   return flood.reached();
 }
 
-/// Returns the box around the outline of a face. If the face has been cut since its box was
-/// computed, the box of the whole face is returned. That box is too large for the piece, which
-/// costs time but loses no face.
+/// Returns the box around the outline of a face. The box is computed only once. If the face has
+/// been cut since then, the box is larger than necessary. That costs time, but no touching face is
+/// missed.
 auto TouchingFaces::boxAround(unsigned int face) -> Box const& {
   if (face >= m_boxes.size()) m_boxes.resize(m_body.numFaces());
   Box& box = m_boxes[face];

@@ -112,9 +112,9 @@ double NURBSCurve<V>::wrapped(double t) const {
   if (t >= first - m_nurbsEpsilon && t <= last + m_nurbsEpsilon) return t;
   if (!(range > 0)) return t;
   if (std::abs(t - first) > 8 * range) t = first + std::fmod(t - first, range);
-  // Adds or subtracts the period until t lies between the knots. This takes at most 8 steps,
-  // because a parameter that was farther away has already been moved closer. The limit of 9 ends
-  // the loop if the period is too small to change t.
+  // Adds or subtracts the length of the knot range until t lies between the knots. This takes at
+  // most 8 steps, because a parameter that was farther away has already been moved closer. The
+  // limit of 9 ends the loop if the range is too small to change t.
   for (int i = 0; i < 9 && t < first; ++i) t += range;
   for (int i = 0; i < 9 && t > last; ++i) t -= range;
   return t;

@@ -35,7 +35,7 @@ inline double distanceToRange(double x, double centre, double halfWidth) {
 
 }  // namespace detail
 
-/// Returns the parameter of the best sample on the knot intervals from `first` to `last`.
+/// Returns the parameter of the best sample between the knots with the indices `first` and `last`.
 ///
 /// bound(estimate) returns a lower bound for the distances in an interval. The interval with the
 /// smallest bound is sampled first. Others are sampled only if their bound is no greater than the

@@ -93,8 +93,9 @@ void separateLayers(DataArray<Vec3<float>>& points, Topology::Triples& triangles
   auto const ends = [&](unsigned int e) {
     return static_cast<unsigned long long>(ids[e]) << 32 | ids[edge::next(e)];
   };
-  // Repeats until no two edges of the list have the same end points. The loop ends, because each
-  // separation creates new points, which no other edge uses.
+  // Separates two edges of edgesInLayers when they have the same end points, and repeats this until
+  // there are no such edges left. The loop ends, because each separation creates new points, which
+  // no other edge uses.
   for (bool isDone = false; !isDone;) {
     isDone = true;
     std::unordered_map<unsigned long long, unsigned int> edges;

@@ -29,14 +29,15 @@ void snapAttributeValues(DataArray<V>& elements) {
   });
 }
 
-/// The positions of all triangle corners. Corners whose elements are within the tolerance have the
-/// same position, which is known by an index.
+/// The positions of all triangle corners. Each position is known by an index. Corners have the same
+/// position when their elements (points or texture coordinates) are equal within a tolerance.
 struct CornerPositions {
-  /// Takes the representative of each element, as returned by clusterElements(). Elements with the
-  /// same representative have the same position.
+  /// Gives two corners the same position when their elements have the same representative.
+  /// representatives is the result of clusterElements().
   CornerPositions(Topology::Triples const& indices, Slots const& elements,
                   std::vector<unsigned int> const& representatives);
-  /// Splits positions so that corners at different points of the mesh no longer share one.
+  /// Makes sure that corners at different points of the mesh have different positions, even if
+  /// their texture coordinates are equal. triangles holds the ids of the points at the corners.
   void splitByPoints(Topology::Triples const& triangles);
 
   /// Returns true when two corners of the triangle have the same position.
@@ -58,8 +59,9 @@ void shareInPatches(DataArray<V>& elements, Topology::Triples& indices,
   };
   std::vector<Use> lastUses(positions.elements.size());
   BitField isTaken(elements.numSlots());
-  // Chooses the element that a patch uses at a position. Prefers the given element. If another
-  // patch has already taken it, uses the one that the corner had before, or else a new copy.
+  // Chooses the element that a patch uses at a position. Prefers `element`. If another patch has
+  // already taken that one, uses `own`, the element that the corner has had so far. If `own` is
+  // taken as well, creates a copy.
   auto const take = [&](unsigned int element, unsigned int own) {
     if (isTaken[element]) {
       if (isTaken[own]) return elements.duplicate(element);

@@ -8,9 +8,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// An edge between two positions. It is stored in the list of the position with the lower index;
-/// other is the index of the other position. returns is true when the edge runs from the higher to
-/// the lower index.
+/// An edge between two positions, as it is listed at the position with the lower index. `other` is
+/// the index of the other position. `returns` is true when the edge runs from the higher to the
+/// lower index.
 struct Spoke {
   unsigned int other;
   bool returns;

@@ -21,7 +21,8 @@ class CoincidentEdges {
   /// Returns all edges that run in the same direction between the same positions as this edge,
   /// including the edge itself. The result is empty when the triangle of the edge was ignored.
   std::span<unsigned int const> along(unsigned int edge) const { return run(m_runs[edge]); }
-  /// Returns all edges that run in the opposite direction between the same positions.
+  /// Returns all edges that run in the opposite direction to this edge, between the same two
+  /// positions.
   std::span<unsigned int const> against(unsigned int edge) const {
     return run(m_runs[edge] == NO_ID ? NO_ID : m_runs[edge] ^ 1);
   }

@@ -1,7 +1,7 @@
 // Closes the gaps that collapsed triangles would leave in a texture. The collapsed triangles and
 // those around them are copied into a flat mesh, with their texture coordinates as points. A
-// reduction of this mesh removes the collapsed triangles, and the others stretch to fill the gaps.
-// Their new corners become the new texture coordinates.
+// reduction of this flat mesh removes the collapsed triangles, and the other triangles stretch to
+// fill the gaps. The corners of the stretched triangles become the new texture coordinates.
 
 #include "shapekernel/reduction/healing/collapsed_texcoords.h"
 
@@ -68,7 +68,7 @@ void repairCollapsedTexCoords(RawMesh& mesh, unsigned int set,
     return point;
   };
 
-  // for each triangle of the flat mesh, its id in the mesh itself
+  // for each triangle of the flat mesh, the id of the triangle from which it was copied
   std::vector<unsigned int> laidOut;
   std::set<unsigned int> vanishing;
   for (unsigned int const t : withSurroundings(collapsed, mesh.topology())) {

@@ -12,8 +12,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The result of a comparison is stored for borders with at least this many edges. Shorter borders
-/// are compared again each time, which is faster.
+/// When two patches have at least this many border edges each, the result of comparing them is
+/// stored. Patches with shorter borders are compared again each time, which is faster.
 constexpr unsigned int LONG_BORDER = 32;
 
 constexpr unsigned long long keyOf(unsigned int patch, unsigned int other) {
@@ -141,8 +141,8 @@ bool PatchMerge::joinPatches() {
 }
 
 /// Joins the patch of the triangle with the neighbouring patch that has the longest common border.
-/// Does nothing when that patch is larger: joinPatches() can still join the two when it visits the
-/// triangles of the larger one.
+/// Does nothing when the neighbouring patch is the larger one. In that case, joinPatches() can
+/// still join the two patches when it visits the triangles of the larger one.
 bool PatchMerge::joinAround(unsigned int triangle) {
   unsigned int const own = m_patchOf[triangle];
   m_candidates.clear();
@@ -191,9 +191,9 @@ void PatchMerge::noteInLongRun(unsigned int patch, unsigned int edge) {
     m_patchesInLongRuns.insert(keyOf(patch, m_edges.runOf(edge)));
 }
 
-/// Returns the number of edges at which the two patches run in opposite directions, so that they
-/// could be joined. Returns 0 when they run in the same direction anywhere, because they must not
-/// be joined then.
+/// Returns the number of border edges at which triangles of the two patches could become
+/// neighbours, because their edges run in opposite directions. Returns 0 when edges of both patches
+/// run in the same direction anywhere: the patches must not be joined then.
 unsigned int PatchMerge::numMatches(unsigned int patch, unsigned int other) {
   if (m_patches[patch].edges.size > m_patches[other].edges.size) std::swap(patch, other);
   if (m_patches[patch].edges.size < LONG_BORDER) return countMatches(patch, other);

@@ -23,15 +23,15 @@ class PatchMerge {
   /// neighbour.
   PatchMerge(std::span<unsigned int const> positions, std::span<unsigned int const> neighbors)
       : PatchMerge(CoincidentEdges(positions), positions, neighbors) {}
-  /// Takes edges that have already been grouped.
+  /// Takes the result of CoincidentEdges instead of computing it from the positions.
   PatchMerge(CoincidentEdges edges, std::span<unsigned int const> positions,
              std::span<unsigned int const> neighbors);
 
   /// Visits each triangle once. Joins its patch with the neighbouring patch that has the longest
-  /// common border, unless that patch is larger.
+  /// common border, unless the neighbouring patch is the larger one.
   ///
-  /// Returns true when any patches were joined. Call it again until it returns false, because a
-  /// joined patch can fit to patches that neither of its halves fitted to.
+  /// Returns true when any patches were joined. Call this function again until it returns false,
+  /// because a patch that has grown can fit to patches that it didn't fit to before.
   bool joinPatches();
 
   /// Makes edges of the same patch neighbours when they run in opposite directions between the same
@@ -41,8 +41,8 @@ class PatchMerge {
   /// between the same two positions.
   std::vector<unsigned int> edgesInLayers() const;
 
-  /// Returns the triangles of all patches, patch by patch. Patches that were large before joining
-  /// come first.
+  /// Returns the triangles of all patches, patch by patch. The patches are sorted by the number of
+  /// triangles that they had before any patches were joined, the largest first.
   std::vector<unsigned int> triangles() const;
   /// Returns the patch of the triangle, or NO_ID when it has none.
   unsigned int patch(unsigned int triangle) const { return m_patchOf[triangle]; }
@@ -55,8 +55,8 @@ class PatchMerge {
   /// hardly be told apart.
   static constexpr std::size_t MAX_CHOICE = 256;
   /// The largest number of edges between the same two positions, in the same direction, that are
-  /// searched one by one for edges of a patch. When there are more, m_patchesInLongRuns tells which
-  /// patches have an edge there.
+  /// searched one by one for edges of a patch. When there are more edges, m_patchesInLongRuns tells
+  /// which patches have one of them.
   static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A linked list of edges or triangles. The successor of each element is stored in a table that
@@ -113,8 +113,8 @@ class PatchMerge {
   std::vector<unsigned int> m_nextTriangle;
   std::vector<unsigned int> m_nextEdge;
   std::unordered_map<unsigned long long, Comparison> m_comparisons;
-  // Says which patches have edges in which run of CoincidentEdges. Only filled in for runs with
-  // more than MAX_SEARCH edges.
+  // Pairs of a patch and a run of CoincidentEdges in which the patch has an edge. Only filled in
+  // for runs with more than MAX_SEARCH and at most MAX_CHOICE edges.
   std::unordered_set<unsigned long long> m_patchesInLongRuns;
   std::vector<unsigned int> m_candidates;
 };

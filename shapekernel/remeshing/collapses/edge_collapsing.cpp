@@ -43,8 +43,8 @@ struct NewBorder {
 constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 
 /// The largest distance, in edge lengths, at which a collapse may make two split points neighbours.
-/// Split points are the points that stay in the result. The limit is lifted only for points that
-/// can't be removed otherwise.
+/// Split points are the points that stay in the result. Larger distances are allowed only for
+/// points that can't be removed otherwise.
 constexpr float USUAL_LIMIT = 1.75f;
 
 /// Conditions for a collapse, explained at checkForValidEdgeCollapse.

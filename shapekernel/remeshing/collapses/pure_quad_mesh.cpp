@@ -9,8 +9,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Builds the refined mesh. It has a point for each point of the coarse mesh and one for the middle
-/// of each edge.
+/// Builds the refined mesh. It has a point for each point of the coarse mesh, one for the middle of
+/// each edge, and one for the centre of each single triangle.
 class QuadRefinement {
  public:
   explicit QuadRefinement(RawMesh const& coarse) : m_coarse(coarse), m_fine(*m_result) {

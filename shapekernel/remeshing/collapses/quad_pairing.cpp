@@ -65,7 +65,8 @@ void InstantMesh::markQuadDiagonals() {
   for (Diagonal const& diagonal : diagonals) {
     unsigned int const e = diagonal.edge, o = view.neighbor(e);
     if (!edge::isEdge(o) || isDecided[e / 3]) continue;
-    // If the best partner of a triangle already belongs to a quad, the triangle stays single.
+    // If the best partner of a triangle was already paired or left single, the triangle stays
+    // single, too.
     bool const isFree = !isDecided[o / 3];
     isDecided.set(e / 3);
     isDecided.set(o / 3);

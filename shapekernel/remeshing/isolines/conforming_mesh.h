@@ -68,7 +68,8 @@ class InstantMeshNew::ConformingMesh {
   std::vector<IsolineCrossing>& m_crossings;
   std::vector<IsolineSegment>& m_pieces;
   std::vector<std::size_t> const& m_firstPieces;
-  BitField m_isFailed;  // for each kept triangle, whether `cut` has failed
+  // For each kept triangle, whether `cut` has failed or the triangle was left out.
+  BitField m_isFailed;
   DelaunayMesh m_plane;
   // For each vertex, its index in m_plane during `cut`, otherwise NO_ID.
   std::vector<unsigned int> m_localIds;

@@ -27,11 +27,12 @@ class FaceOutlines {
 
   /// `isOutline` has a bit for each half-edge. In the added faces it must be set for all boundary
   /// edges and for edges at which more than two triangles meet. `isCorner` has a bit for each
-  /// point; polygons() sets more of them.
+  /// point; the constructor and polygons() set more of them.
   FaceOutlines(RawMesh const& mesh, BitField const& isOutline, BitField& isCorner);
 
   void addFace(std::vector<unsigned int> const& triangles);
-  /// Returns one polygon for each outline of the added faces.
+  /// Returns one polygon for each outline of the added faces. Outlines without corners, and those
+  /// of removed faces, give none.
   std::vector<Polygon> polygons();
 
  private:

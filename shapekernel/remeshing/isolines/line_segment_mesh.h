@@ -17,9 +17,9 @@ namespace pxg::geometry {
 using math::Vec2;
 using math::Vec3;
 
-/// The graph, stored in arrays. The create functions add an array if it doesn't exist yet. All
-/// other functions may be called only when the arrays that they use exist, and only with ids of
-/// existing elements.
+/// A graph of points and straight edges, stored in arrays. The create functions add an array if it
+/// doesn't exist yet. All other functions may be called only when the arrays that they use exist,
+/// and only with ids of existing elements.
 class LineSegmentMesh : public ArrayContainer {
  public:
   static ArrayID const ID_POINTS;
@@ -94,7 +94,8 @@ class LineSegmentMesh : public ArrayContainer {
   Vec2<unsigned int> const& edge(unsigned int e) const { return (*m_edges)[e]; }
   Vec3<float> edgeVector(unsigned int e) const { return point(edge(e).y) - point(edge(e).x); }
   bool edgeValid(unsigned int e) const { return m_edges->valid(e); }
-  /// Returns the edges at a point in ascending order. The list is valid until an edge is added.
+  /// Returns the edges at a point in ascending order. The list is valid until an edge is added,
+  /// changed or removed.
   EdgeList backRefs(unsigned int p) const { return (*m_backRefs)[p]; }
   unsigned int otherEnd(unsigned int e, unsigned int p) const {
     return edge(e).x == p ? edge(e).y : edge(e).x;
