@@ -461,7 +461,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
   /// Removes inner samples that are too close to the sample before: the mesh of one of the two
-  /// faces would merge them. Its counterpart on the other segment is removed, too.
+  /// faces would merge them. The counterpart of a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
   /// Samples two segments so that each sample of one has a counterpart on the other. Returns false
   /// when a segment keeps fewer than two samples.
