@@ -15,8 +15,8 @@ using namespace pxg::geometry;
 namespace {
 
 constexpr int PATCHES_AROUND_TUBE = 20;
-/// The radius of the ring. It is large enough that all edges stay longer than 0.5, even halves of
-/// edges of the smallest patches. Shorter edges would not be linked.
+/// The radius of the ring. It is large enough that all edges stay longer than 0.5, even when the
+/// edges of the smallest patches are split into three. Shorter edges would not be linked.
 constexpr double RADIUS = 400;
 
 /// Times `work` on a body with the given number of faces, and calls `prepare` before each run. Also

@@ -17,7 +17,8 @@ namespace {
 
 using Triangles = std::vector<VoxelShrinkWrap::Triangle>;
 
-/// Makes a ball of radius 256 from an octahedron, whose sides are divided into n^2 triangles each.
+/// Makes a ball of radius 256 from an octahedron, whose sides are divided into N * N triangles
+/// each.
 Triangles const& ball() {
   constexpr int N = 354;
   static Triangles const triangles = [] {

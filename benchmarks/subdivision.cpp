@@ -1,4 +1,4 @@
-// Times how long it takes to refine a mesh by two levels and to undo this. The baseline is finding
+// Times how long it takes to refine a whole mesh twice and to undo this. The baseline is finding
 // all neighbours in the refined mesh.
 
 #include <benchmark/benchmark.h>

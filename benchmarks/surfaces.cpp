@@ -90,8 +90,9 @@ void normal(benchmark::State& state) {
 }
 BENCHMARK(normal);
 
-/// Searches for the points of the surface that are closest to points up to half a unit away. A
-/// smaller tolerance makes the search use denser samples.
+/// Searches for the closest points of the surface. Each coordinate of a query point differs by up
+/// to 0.5 from that of a point on the surface. A smaller tolerance makes the search use denser
+/// samples.
 void closestPoint(benchmark::State& state) {
   NURBSSurface const surface = makeSurface();
   constexpr double MOST = std::numeric_limits<double>::max();

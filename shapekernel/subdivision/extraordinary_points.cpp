@@ -1,11 +1,12 @@
 // Computes the split points around extraordinary vertices. A split point is the point at which the
-// next refinement splits a triangle. An extraordinary vertex is one at which other than six
-// triangles meet.
+// next refinement splits a triangle. An extraordinary vertex is a point inside the surface at which
+// other than six triangles meet.
 //
 // Each such vertex has a sequence of rings. The first ring contains its neighbours. Each further
 // ring contains the split points of the triangles between the vertex and the ring before. These
-// rings come closer to the vertex with each step. A ring is created when the first triangle needs a
-// point of it, and removed when the last one no longer does.
+// rings come closer to the vertex with each step. The first two rings are created at the start and
+// always stay. Each further one is created when the first triangle needs a point of it, and removed
+// when no triangle needs it any more.
 
 #include <cmath>
 #include <numbers>
@@ -205,7 +206,7 @@ Sqrt3Mesh::RingPosition Sqrt3Mesh::findRingPosition(unsigned int t) const {
   if (m_groups.empty()) return {};
   Vec3<unsigned int> const& corners = (*m_corners)[t];
   for (unsigned int k = 0; k < 3; ++k) {
-    // Skips corners that are newer than the last extraordinary vertex, because they can't be
+    // Skips corners with a higher id than the last extraordinary vertex, because they can't be
     // extraordinary. This quick test avoids reading the records of most points.
     if (corners[k] > m_groupVertices.back()) continue;
     unsigned int const group = extraStencilIndex(corners[k]);

@@ -21,8 +21,8 @@ struct LevelLists {
   unsigned int first(unsigned int level) const {
     return level < ends.size() ? ends[level].first : NO_ID;
   }
-  /// Returns true when the element is in the list of its level. Elements that were added to the
-  /// mesh after initSubdivision are in no list.
+  /// Returns true when the element is in the list of its level. Elements that the application has
+  /// added since initSubdivision are in no list. Neither are split points that are not used yet.
   bool contains(unsigned int id) const {
     if (!levels || !links || !levels->valid(id) || (*levels)[id] >= ends.size()) return false;
     return (*links)[id].x != NO_ID || ends[(*levels)[id]].first == id;

@@ -8,11 +8,13 @@ namespace pxg::geometry {
 
 /// The record of one refinement: what has changed, in the order in which it happened.
 struct Sqrt3RollbackData {
-  std::vector<unsigned int> changedTriangles;     // triangles that were split, added or flipped
-  std::vector<unsigned int> splitPointTriangles;  // triangles that got a split point
-  /// For each split, the new point and one corner of the triangle before the split. The corner
-  /// tells which of the new triangles has kept the old id. It is the first corner of the triangle,
-  /// or, if a boundary edge was split, the corner opposite to it.
+  // triangles that were split or added, or that had an edge flipped
+  std::vector<unsigned int> changedTriangles;
+  std::vector<unsigned int> splitPointTriangles;  // triangles of even levels that got a split point
+  /// For each split, the new point and one corner of the triangle before the split. If the triangle
+  /// was split into three at its split point, this is its first corner. The new triangle in which
+  /// an edge leads from the new point to this corner has kept the old id. If a boundary edge was
+  /// split, the new point is the first of two, and the corner is the one opposite to the edge.
   std::vector<math::Vec2<unsigned int>> insertedVertices;
 };
 

@@ -47,8 +47,8 @@ struct Sqrt3Mesh::OwnArray {
   ComponentType type;
   unsigned int numComponents;
   unsigned int const* defaultValue;  // null for lists
-  ArrayID const& follows;            // points or triangles, which have the same element ids
-  ArrayID const* indexesInto;        // array to which the stored ids refer; null if none
+  ArrayID const& follows;  // the array of points or triangles, whose element ids this array shares
+  ArrayID const* indexesInto;  // array to which the stored ids refer; null if none
 };
 
 std::array<Sqrt3Mesh::OwnArray, 8> const& Sqrt3Mesh::ownArrays() {

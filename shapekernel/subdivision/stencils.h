@@ -57,8 +57,9 @@ class SHAPEKERNEL_EXPORT RegularStencil final : public Stencil {
   std::array<unsigned int, SIZE> m_points;
 };
 
-/// A ring of points around an extraordinary vertex, which is one with other than six triangles. It
-/// also counts the triangles that use a point of the ring as their split point.
+/// A ring of points around an extraordinary vertex: a point inside the surface at which other than
+/// six triangles meet. It also counts the triangles that use a point of the ring as their split
+/// point.
 class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
  public:
   /// Sets the number of points. New ids are 0xFFFFFFFF.

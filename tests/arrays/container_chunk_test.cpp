@@ -93,7 +93,7 @@ std::string smallContainer(U32 version) {
     f(U64(20), U64(0), U32(0), NO_ID);
     f(U64(0), U64(1), NO_ID, U32(0));
     f(U64(8), U64(NO_ID), U64(20), U64(0));
-  } else {  // old versions: next list before previous one, free ids not linked
+  } else {  // old versions store the next list before the previous one, and don't link free ids
     f(U64(8), U64(2), U32(2), U32(3));
     f(U64(1) << 60, U64(5), U32(0), U32(0));
     f(U64(20), U64(0), NO_ID, U32(0));
@@ -190,7 +190,7 @@ TEST(StoredContainer, MayNameAnIndexGroupThatIsGone) {
   EXPECT_FALSE(container.getArray(POINTS).isIndexed());
 }
 
-TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
+TEST(StoredContainer, FillsAnExistingArrayOnlyIfItsCapacityIsNotLarger) {
   for (U32 const room : {0, 4, 5}) {
     ArrayContainer container;
     container.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, POINTS);
@@ -199,14 +199,14 @@ TEST(StoredContainer, FillsAnArrayThatIsThereIfItHasNoMoreRoom) {
   }
 }
 
-TEST(StoredContainer, MayEndWithListsOfElementsLargerThanTheRest) {
+TEST(StoredContainer, CanEndWithListsWhoseElementsAreLargerThanTheRestOfTheFile) {
   ArrayContainer container, back;
   container.createMultiArray(2000, 1, nullptr, EDGES);
   ASSERT_TRUE(restore(back, payload(container)));
   EXPECT_EQ(back.getMultiArray(EDGES).elementSize(), 2000u);
 }
 
-TEST(StoredContainer, StatesOnlyRoomThatFitsIntoTheFile) {
+TEST(StoredContainer, IsReadBackWithoutUnusedCapacity) {
   ArrayContainer container;
   container.createArray(ArrayMemBase::TYPE_UINT, 1, nullptr, POINTS);
   container.findArray<U32>(POINTS)->add(3);
@@ -235,7 +235,7 @@ TEST(DamagedContainer, LeavesArraysThatWork) {
   }
 }
 
-TEST(DamagedContainer, CantAskForRoomThatItDoesntFill) {
+TEST(DamagedContainer, CannotRequestMoreMemoryThanItFills) {
   std::string bytes = smallContainer(3);
   std::string const room = Fields()(U32(8), U32(0), U32(0), U64(32)).bytes();
   bytes.replace(bytes.find(room), room.size(),
@@ -269,7 +269,7 @@ TEST(DamagedContainer, MayListAnArrayTwiceInAnIndexGroup) {
   use(container);  // visits every array that is listed
 }
 
-TEST(DamagedContainer, IsFoundOutByItsChecksumAndKeepsNoRelations) {
+TEST(DamagedContainer, IsDetectedByItsChecksumAndKeepsNoRelations) {
   OutputBuffer out;
   out.openChunk(ArrayContainer::CHUNK_TYPE_ARRAYCONTAINER, VrnUuid::createRandom(), {});
   unsigned int crc = 0;

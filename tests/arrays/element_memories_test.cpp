@@ -49,7 +49,7 @@ TYPED_TEST(Memories, ReuseTheIdFreedLast) {
   EXPECT_EQ(values(memory), (std::vector<unsigned int>{0, 7, 2, 7, 4, 7, 4}));
 }
 
-TYPED_TEST(Memories, FillTheLowestHolesWithTheHighestElements) {
+TYPED_TEST(Memories, FillTheLowestFreeSlotsWithTheHighestElements) {
   struct Case {
     unsigned int n;
     std::vector<unsigned int> removed;
@@ -72,7 +72,7 @@ TYPED_TEST(Memories, FillTheLowestHolesWithTheHighestElements) {
   }
 }
 
-TEST(ArrayMemory, DoublesAndTakesItsOwnElements) {
+TEST(ArrayMemory, DoublesItsCapacityAndCanAppendItsOwnElements) {
   ArrayMem memory(ArrayMemBase::TYPE_UINT, 1);
   unsigned int value = 41;
   std::vector<unsigned int> capacities;
@@ -104,7 +104,7 @@ TEST(BlockMemory, HasOnlyTheBlocksItNeedsAndNeverMovesElements) {
   EXPECT_EQ(*static_cast<unsigned int const*>(copy.component(2, 1)), 2u);
 }
 
-TEST(Slots, AreFoundAcrossTheWordsOfTheirBits) {
+TEST(Slots, AreFoundInAllWordsOfTheBitField) {
   auto memory = memoryOf<ArrayMem>(300, {});
   for (unsigned int id = 0; id < 300; ++id) {
     if (id != 63 && id != 64 && id != 200) memory.remove(id);
@@ -119,7 +119,7 @@ TEST(Slots, AreFoundAcrossTheWordsOfTheirBits) {
   EXPECT_EQ(memory.currentMaxId(), NO_ID);
 }
 
-TEST(StoredMemory, HoldsItsWholeRoomAndReadsBackOnlyIntoTheSame) {
+TEST(StoredMemory, IncludesItsSpareRoomAndIsReadOnlyIntoTheSameCapacity) {
   ArrayMem memory(ArrayMemBase::TYPE_FLOAT, 1);
   for (float const value : {1.0f, 2.0f, 3.0f}) memory.pushBack(&value);
   std::stringstream stream;

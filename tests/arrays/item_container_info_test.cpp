@@ -56,7 +56,7 @@ TEST(FileOrigins, AreDroppedWhenNoItemRefersToThem) {
   EXPECT_FALSE(items.hasFileOriginInfo(0u));
 }
 
-TEST(Items, AreBoxedWithoutTheEmptyOnes) {
+TEST(Items, TheirBoundingBoxIgnoresEmptyBoxes) {
   Items items({0, 0, 0});
   EXPECT_TRUE(items.getBoundingBox().isEmpty());
   items.itemInfo(0).boundingBox = {{0, 0, 0}, {1, 1, 1}};

@@ -40,7 +40,7 @@ TEST(Lists, MoveBehindTheOthersWhenTheyOutgrowTheirRoom) {
   EXPECT_EQ(list(memory, 1), (List{8}));
 }
 
-TEST(Lists, PassTheirRoomToTheOneBefore) {
+TEST(Lists, PassTheirRoomToThePreviousListWhenDeleted) {
   MultiArrayMem memory = listsOf({2, 3, 1});
   memory.deleteArray(1);
   EXPECT_EQ(memory.capacity(0), 5u);
@@ -50,7 +50,7 @@ TEST(Lists, PassTheirRoomToTheOneBefore) {
   EXPECT_EQ(list(memory, 2), (List{20}));
 }
 
-TEST(Lists, AreSortedWhileToldTo) {
+TEST(Lists, AreKeptSortedIfRequested) {
   MultiArrayMem memory = listsOf({0});
   memory.setSortLocalArrays(false);
   for (unsigned int const value : {5u, 3u, 9u, 3u}) memory.addLocalValue(0, value);
@@ -71,7 +71,7 @@ TEST(Lists, AreSortedWhileToldTo) {
   EXPECT_EQ(list(memory, 0), (List{1, 3, 4, 4, 5, 9, 10}));
 }
 
-TEST(Lists, HoldWideValuesToo) {
+TEST(Lists, CanHoldSixtyFourBitValues) {
   MultiArrayMem memory(8u, 1u);
   memory.createArray(0);
   for (unsigned long long const value : {1ull << 40, 3ull, 1ull << 35}) {

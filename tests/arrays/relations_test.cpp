@@ -21,7 +21,7 @@ ArrayContainer numbers(std::vector<ArrayID> const& ids) {
 
 }  // namespace
 
-TEST(Arrays, AreOfTheTypeThatTheirElementsCallFor) {
+TEST(Arrays, AreFoundOnlyUnderTheTypeOfTheirElements) {
   ArrayContainer container;
   struct Case {
     ArrayMemBase::ComponentType type;
@@ -38,7 +38,7 @@ TEST(Arrays, AreOfTheTypeThatTheirElementsCallFor) {
   }
 }
 
-TEST(Arrays, AreRefusedUnderATakenNameOrWithoutRoomForALink) {
+TEST(Arrays, AreNotCreatedUnderAUsedIdentifierOrWithAnInvalidElementSize) {
   ArrayContainer container;
   EXPECT_EQ(container.createMultiArray(1, 1, nullptr, EDGES), EDGES);
   EXPECT_TRUE(container.createArray(ArrayMemBase::TYPE_FLOAT, 3, nullptr, EDGES).isNull());
@@ -109,7 +109,7 @@ TEST(IndexingArrays, FollowTheElementsThatMove) {
   }
 }
 
-TEST(IndexingArrays, CanBeToldOfMoves) {
+TEST(IndexingArrays, CanBeUpdatedWhenElementsMove) {
   ArrayContainer container = numbers({TRIANGLES});
   auto& triangles = *container.findArray<unsigned int>(TRIANGLES);
   for (unsigned int const id : {4u, 5u, 6u, 7u, NO_ID}) triangles.add(id);
@@ -123,7 +123,7 @@ TEST(IndexingArrays, CanBeToldOfMoves) {
             (std::vector{0u, 1u, 3u, NO_ID}));
 }
 
-TEST(IndexingArrays, KeepTheirGroupUntilTheLastIsGone) {
+TEST(IndexingArrays, ShareAnIndexGroupUntilTheLastOneIsGone) {
   ArrayContainer container = numbers({POINTS, TRIANGLES, NEIGHBORS, STATES});
   auto& points = container.getArray(POINTS);
   auto& triangles = container.getArray(TRIANGLES);
@@ -145,7 +145,7 @@ TEST(IndexingArrays, KeepTheirGroupUntilTheLastIsGone) {
   EXPECT_TRUE(container.deleteArray(POINTS));
 }
 
-TEST(IndexingArrays, AreLeftWithoutATargetWhenAConnectedOneIsDeleted) {
+TEST(IndexingArrays, NoLongerIndexAnArrayThatWasDeleted) {
   ArrayContainer container = strip(3);
   EXPECT_TRUE(container.deleteArray(POINTS));
   EXPECT_FALSE(container.getArray(TRIANGLES).isIndexing());

@@ -26,7 +26,7 @@ struct ArcLengths : testing::Test {
   }
 };
 
-TEST_F(ArcLengths, SharesOfLengthStandForParameters) {
+TEST_F(ArcLengths, ParametersAreConvertedToFractionsOfTheLengthAndBack) {
   makeTrapezium(0.5);
   sample();
   auto original = std::make_unique<SurfaceArcLengthParamGetter>(&surface);
@@ -54,7 +54,7 @@ TEST_F(ArcLengths, SharesOfLengthStandForParameters) {
   EXPECT_EQ(ab, Vec2<double>(0, 1));
 }
 
-TEST_F(ArcLengths, AreFoundHoweverManySamplesThereAre) {
+TEST_F(ArcLengths, AreFoundForAnyNumberOfSamples) {
   makeTrapezium(1);
   constexpr int N = 1000000;
   for (int i = 0; i <= N; ++i) {
@@ -67,7 +67,7 @@ TEST_F(ArcLengths, AreFoundHoweverManySamplesThereAre) {
   EXPECT_NEAR(uv.y, 1, 1e-9);
 }
 
-TEST_F(ArcLengths, CollapsedSidesFollowTheOppositeOnes) {
+TEST_F(ArcLengths, ACollapsedSideUsesTheLengthsOfTheOppositeSide) {
   makeTrapezium(0);
   sample();
   SurfaceArcLengthParamGetter const triangle(&surface);
@@ -85,7 +85,7 @@ TEST_F(ArcLengths, CollapsedSidesFollowTheOppositeOnes) {
   EXPECT_EQ(uv, Vec2<double>(0.5, 0.5));
 }
 
-TEST_F(ArcLengths, WithoutSamplesParametersStandForLengths) {
+TEST_F(ArcLengths, WithoutSamplesFractionsOfTheParameterRangeAreUsed) {
   makeTrapezium(1);
   sample();
   surface.arcLengthSamplesV() = {1};

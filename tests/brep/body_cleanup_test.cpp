@@ -16,7 +16,7 @@ Body makeSquares(std::vector<double> const& sizes) {
   return body;
 }
 
-TEST(BodyCleanup, FacesWithHardlyAnyAreaGo) {
+TEST(BodyCleanup, FacesWithHardlyAnyAreaAreDeleted) {
   Body body = makeSquares({10, 0.1, 0.1, 10, 0.1});
   body.createFace(0);  // a face without a surface
   Body::Face *const first = body.face(1), *const last = body.face(4);
@@ -27,7 +27,7 @@ TEST(BodyCleanup, FacesWithHardlyAnyAreaGo) {
   EXPECT_TRUE(body.deleteEmptyFaces(0.1).empty());
 }
 
-TEST(BodyCleanup, AFaceThatLosesItsOuterLoopGoesOrGetsTheDefaultOne) {
+TEST(BodyCleanup, AFaceThatLosesItsOuterLoopIsDeletedOrGetsTheDefaultLoop) {
   for (bool const deleteEmptyFaces : {false, true}) {
     Body body = makeSquares({10, 10, 10, 10});
     // `lost` has a tiny outer loop, `pierced` has a tiny hole, and `bare` has no loop at all.

@@ -49,7 +49,7 @@ TEST(BodyCopy, IsLinkedLikeItsSource) {
   EXPECT_EQ(linksOf(Body(copy)), links);
 }
 
-TEST(BodyCopy, SomeFacesAreLinkedAmongThemselvesAlone) {
+TEST(BodyCopy, CopiesOfSomeFacesAreLinkedOnlyWithEachOther) {
   Body source = makeBox(), copy;
   linkEdges(source);
   Face::Surface &a = *source.face(0)->surface(), &b = *source.face(2)->surface();

@@ -25,7 +25,7 @@ void translate(Body& body, Vec const& by) {
   }
 }
 
-TEST(BodyEquality, GoesByShape) {
+TEST(BodyEquality, ComparesTheShapesOfFacesWhateverTheirOrientation) {
   for (Body const& body : {makeBox(), makeCylinder(), makeBall()}) {
     EXPECT_TRUE(body.isEqual(body, 1e-15));
     Body other = body;
@@ -58,7 +58,7 @@ TEST(BodyEquality, ComparesTheFacesPairByPair) {
   EXPECT_TRUE(box.isEqual(boxes, TOLERANCE, {}, {}));
 }
 
-TEST(BodyEquality, OfFacesWithoutLoopsGoesByTheWholeSurface) {
+TEST(BodyEquality, OfFacesWithoutLoopsComparesTheWholeSurfaces) {
   Body small, large, empty;
   addFace(small, makeRectangle({}, {10, 0, 0}, {0, 10, 0})).deleteTrimmingLoop(0);
   addFace(large, makeRectangle({}, {20, 0, 0}, {0, 20, 0})).deleteTrimmingLoop(0);

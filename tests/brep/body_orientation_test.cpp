@@ -21,7 +21,7 @@ Body makeRow(int count, double size = 2) {
   return body;
 }
 
-TEST(BodyOrientation, TheSmallerSideGivesWay) {
+TEST(BodyOrientation, TheSmallerGroupOfFacesIsFlipped) {
   struct Case {
     int count;
     std::vector<int> flipped;
@@ -45,7 +45,7 @@ TEST(BodyOrientation, TheSmallerSideGivesWay) {
   }
 }
 
-TEST(BodyOrientation, OnlyLinksWithinTheBodyAndOnRequestTheShellCount) {
+TEST(BodyOrientation, OnlyLinksWithinTheBodyCountAndOnRequestOnlyThoseWithinAShell) {
   Body body = makeRow(3);
   body.face(2)->changeOrientation(true);
   body.face(2)->setShellId(1);
@@ -74,7 +74,7 @@ TEST(BodyOrientation, ShortEdgesDontJoinFacesThatHaveLongOnes) {
   EXPECT_EQ(body.fixOrientation(false), indices({0, 1}));
 }
 
-TEST(BodyOrientation, OfLinksThatContradictEachOtherTheFirstOneCounts) {
+TEST(BodyOrientation, TheFirstOfContradictoryLinksCounts) {
   Body body;
   for (double const y : {0.0, 1.0, 2.0})
     addFace(body, makeRectangle({0, y, 0}, {2, 0, 0}, {0, 0.1, 0}));
@@ -90,7 +90,7 @@ TEST(BodyOrientation, OfLinksThatContradictEachOtherTheFirstOneCounts) {
   EXPECT_EQ(body.fixOrientation(false), indices({1}));
 }
 
-TEST(BodyOrientation, RandomlyTurnedFacesOfAClosedBodyAgreeAgain) {
+TEST(BodyOrientation, RandomlyFlippedFacesOfAClosedBodyAgreeAgain) {
   Body body = makeBox();
   linkEdges(body);
   std::minstd_rand random(1);

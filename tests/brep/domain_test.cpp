@@ -73,7 +73,7 @@ TEST_F(Trimmed, AStripAlongATallCylinderHasABox) {
   expectNear(face.boundingBox3D(10).max, {5000, end.y, 10000}, 1e-6);
 }
 
-TEST_F(Trimmed, ALoopFarOutsideDoesNotMakeTheBoxEndless) {
+TEST_F(Trimmed, ALoopFarOutsideGivesAFiniteBox) {
   setPlane(10);
   addLoop(face, {{0, 0}, {1e12, 0}, {1e12, 1e12}});
   expectNear(face.boundingBox3D(0.1).max, {1e12, 1e12, 0}, 1e8);
@@ -131,7 +131,7 @@ TEST_F(Trimmed, ASlotFromEndToEndOfAPipeIsNoDefaultLoop) {
   EXPECT_TRUE(face.hasDefaultTrimmingLoop());
 }
 
-TEST_F(Trimmed, ClosenessIsTheSameAlongAndAcrossALongNarrowFace) {
+TEST_F(Trimmed, TheToleranceIsTheSameAlongAndAcrossALongNarrowFace) {
   for (double const length : {100.0, 1000.0}) {
     face.surface()->copy(makeRectangle({}, {length, 0, 0}, {0, 1, 0}));
     addRectangle(face, {0.001, 0.001}, {length - 0.001, 0.999});
@@ -177,7 +177,7 @@ TEST_F(Trimmed, TheUnitSquareKeepsTheShapeOfAFace) {
   expectNear(end, {4, 6, 0}, 1e-12);
 }
 
-TEST_F(Trimmed, TheUnitSquareIsNotForcedOnAFaceWithTheSameSurface) {
+TEST_F(Trimmed, NormalizingTheDomainDoesNotChangeASharedSurface) {
   setPlane(10);
   Face owner;
   SmartPtr<Face::Surface> const shared = face.surface();
@@ -220,7 +220,7 @@ TEST_F(Trimmed, EndsThatMeetAreJoinedWithTheirWeights) {
   EXPECT_EQ(slice.segment(0)->point(1), Uv(1, PI / 2));
 }
 
-TEST_F(Trimmed, ItsTextTellsTheLinksOfSurfacesAndSegments) {
+TEST_F(Trimmed, PrintingAFaceListsTheLinksOfItsSurfaceAndSegments) {
   setPlane(1);
   Face other;
   Face::TrimLoop& loop = *face.createTrimmingLoop();

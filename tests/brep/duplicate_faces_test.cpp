@@ -98,7 +98,7 @@ TEST(DuplicateFaces, ArentTheSidesOfAThinSolid) {
   }
 }
 
-TEST(DuplicateFaces, MayDivideTheirEdgesInOtherPlaces) {
+TEST(DuplicateFaces, MayDivideTheirEdgesAtOtherPositions) {
   Body body;
   unsigned int numPatches = 0;
   for (double const radius : {20, 50, 90}) {
@@ -201,7 +201,7 @@ struct Log final : pxgVrnProgressReporter {
   void setStep(unsigned int n) override { text += std::to_string(n) + " "; }
 };
 
-TEST(DuplicateFaces, AreReportedByHowManyMayBeEqual) {
+TEST(DuplicateFaces, TheSearchReportsItsProgress) {
   Body body;
   for (int const z : {0, 1}) addSquare(body, z);
   Log log;

@@ -47,7 +47,7 @@ TEST(FaceList, FacesAndIndicesFollowEveryEdit) {
   EXPECT_EQ(f[2]->body(), nullptr);
 }
 
-TEST(FaceList, ABodyGivesItsFacesAway) {
+TEST(FaceList, InsertingABodyMovesItsFaces) {
   Body body = makeStackedBoxes(1), other;
   addFace(other, makeRectangle({}, {1, 0, 0}, {0, 1, 0}), 0);
   addFace(other, makeRectangle({}, {1, 0, 0}, {0, 1, 0}), 5);
@@ -71,7 +71,7 @@ TEST(FaceList, ABodyGivesItsFacesAway) {
   expectFaces(body, faces);
 }
 
-TEST(FaceList, ASharedSurfaceStaysWithTheFaceThatStays) {
+TEST(FaceList, ASharedSurfaceStaysWithTheRemainingFace) {
   struct Edit {
     char const* name;
     void (*removeTwin)(Body& body, Body& other);

@@ -29,7 +29,7 @@ std::vector<std::unique_ptr<Body>> separate(Body const& body, bool takeOverLinks
   return components;
 }
 
-TEST(FaceSets, CutFacesComeBackToTheirPlaces) {
+TEST(FaceSets, CutFacesReturnToTheirFormerIndices) {
   for (Array<unsigned int> const& indices : {Array<unsigned int>{1, 3}, {3, 1}}) {
     Body body = makeBox(), cut = makeBox();
     linkEdges(body);
@@ -107,7 +107,7 @@ TEST(FaceSets, ConnectedFacesBecomeABodyOfTheirOwn) {
   EXPECT_EQ(body.numFaces(), 13);
 }
 
-TEST(FaceSets, PartsCanTakeOverTheLinksToOtherBodies) {
+TEST(FaceSets, ComponentsCanTakeOverTheLinksToOtherBodies) {
   auto body = std::make_unique<Body>(makeBox());
   Body other = makeBox();
   linkEdges(*body);

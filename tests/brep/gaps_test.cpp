@@ -25,7 +25,7 @@ struct Gaps : testing::Test {
   static void expectNear(Uv const& a, Uv const& b) { EXPECT_LT((a - b).length(), 1e-12); }
 };
 
-TEST_F(Gaps, ShortSegmentsGoAndTheirNeighboursMoveTogether) {
+TEST_F(Gaps, ShortSegmentsAreDeletedAndTheirNeighboursJoined) {
   Face::TrimLoop& loop = addLoop(face, {{0, 0}, {10, 0}, {10, 0.008}, {10, 10}, {0, 10}});
   for (double const rounding : {-1e-12, 0.0, 1e-12}) {
     EXPECT_FALSE(loop.deleteShortSegments(0.008 + rounding));
@@ -46,7 +46,7 @@ TEST_F(Gaps, ShortSegmentsGoAndTheirNeighboursMoveTogether) {
   expectNear(startOf(*loop.segment(0)), {0, 0.5});
 }
 
-TEST_F(Gaps, TheNearEndMovesWhicheverWayANeighbourRuns) {
+TEST_F(Gaps, TheNearerEndMovesWhateverTheDirectionOfTheNeighbour) {
   for (int reversed = 0; reversed < 8; ++reversed) {
     Face::TrimLoop& loop = addLoop(face, {{0, 0}, {10, 0}, {10, 0.008}, {10, 10}, {0, 10}});
     for (int i = 0; i < 3; ++i) {
@@ -86,7 +86,7 @@ TEST_F(Gaps, MovedEndsKeepTheirWeights) {
   }
 }
 
-TEST_F(Gaps, NearAPoleNothingBends) {
+TEST_F(Gaps, NearAPoleNeighboursOfADeletedSegmentStayStraight) {
   face.surface()->copy(NURBSSurface::createEllipsoid({}, {50, 0, 0}, {0, 50, 0}, {0, 0, 50}));
   BoundingBox<Uv> const domain = face.surface()->boundingBox2D();
   double const top = domain.max.y, left = domain.min.x, right = 0.5 * (left + domain.max.x);

@@ -21,7 +21,7 @@ LineSet makeStrips() {
   return lines;
 }
 
-TEST(LineSets, SegmentsNeverCrossFromStripToStrip) {
+TEST(LineSets, SegmentsNeverJoinTwoStrips) {
   LineSet const lines = makeStrips();
   EXPECT_EQ(lines.numSegments(), 6u);
   std::vector<unsigned int> positions;
@@ -68,7 +68,7 @@ TEST(LineSets, TheBoxFollowsThePoints) {
   EXPECT_TRUE(lines.boundingBox().isEmpty());
 }
 
-TEST(LineSets, MovedStripsOfAFaceLoseTheirUvCutsAlone) {
+TEST(LineSets, MovingLineStripsEmptiesOnlyTheUvCutsOfTheSource) {
   AuxLineStrips source;
   source.lines = makeStrips();
   source.uvCuts[3] = makeStrips();

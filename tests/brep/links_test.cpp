@@ -15,7 +15,7 @@ struct Segments : testing::Test {
           &d = *loop.createSegment();
 };
 
-TEST_F(Segments, LinkingFreesTheFormerNeighboursOfBoth) {
+TEST_F(Segments, LinkingTwoSegmentsUnlinksTheirFormerNeighbours) {
   a.setNeighbor(&b, false);
   c.setNeighbor(&d, true);
   EXPECT_FALSE(b.hasNeighborSameOrientation());
@@ -33,7 +33,7 @@ TEST_F(Segments, LinkingFreesTheFormerNeighboursOfBoth) {
   EXPECT_EQ(b.neighbor(), nullptr);
 }
 
-TEST_F(Segments, WhatHappensToACopyLeavesTheOriginalPairLinked) {
+TEST_F(Segments, DestroyingACopyLeavesTheOriginalPairLinked) {
   a.setNeighbor(&b, true);
   {
     Segment copy(a);
@@ -55,7 +55,7 @@ TEST_F(Segments, WhatHappensToACopyLeavesTheOriginalPairLinked) {
   EXPECT_EQ(c.trimmingLoop(), &loop);
 }
 
-TEST_F(Segments, ReversingOneTogglesWhetherTheFacesAgree) {
+TEST_F(Segments, ReversingASegmentTogglesWhetherTheFacesAgree) {
   a.copy(Face::DomainCurve::createLine({0, 0}, {1, 0}, 0, 1));
   a.setNeighbor(&b, true);
   a.swapDirection();
@@ -63,7 +63,7 @@ TEST_F(Segments, ReversingOneTogglesWhetherTheFacesAgree) {
   EXPECT_FALSE(b.hasNeighborSameOrientation());
 }
 
-TEST(Links, ADyingLoopLeavesNoLinkToItsSegments) {
+TEST(Links, ADestroyedLoopUnlinksItsSegments) {
   Face face;
   Segment& segment = *face.createTrimmingLoop()->createSegment();
   SmartPtr<Face::TrimLoop> loop = face.createUnboundTrimmingLoop();
@@ -98,7 +98,7 @@ struct Patches {
   std::vector<Face> faces;
 };
 
-TEST(Links, AWalkFollowsTheRowAndEndsAtTheStartOrTheEdge) {
+TEST(Links, AWalkFollowsTheSurfaceRowToItsEndOrBackToTheStart) {
   Patches row(4);
   row.link(0, side::RIGHT, 1, side::LEFT);
   row.link(1, side::RIGHT, 2, side::TOP, side::CROSSED);
@@ -126,7 +126,7 @@ TEST(Links, AWalkEndsWhereTheRowRunsIntoItself) {
   EXPECT_TRUE(patches.at(2).sampleSlotU(0).empty());
 }
 
-TEST(Links, AChangedSenseOfTheOtherParameterShowsInTheWalk) {
+TEST(Links, TheWalkTellsWhetherTheOtherParameterIsReversed) {
   Patches pair(2);
   pair.link(0, side::RIGHT, 1, side::RIGHT, side::REVERSED);
   auto const walk = pair.at(0).neighborStart(side::RIGHT);

@@ -23,7 +23,7 @@ struct LoopEditing : testing::Test {
   }
 };
 
-TEST_F(LoopEditing, ADeletedSegmentLeavesItsLoopAndItsNeighbour) {
+TEST_F(LoopEditing, ADeletedSegmentNoLongerRefersToItsLoopOrNeighbour) {
   Face::TrimLoop& loop = addRectangle(face, {0, 0}, {10, 10});
   Segment& partner = *addRectangle(other, {0, 0}, {10, 10}).segment(0);
   SmartPtr<Segment> const first = loop.segment(0);

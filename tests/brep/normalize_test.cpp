@@ -60,7 +60,7 @@ TEST(Normalize, FacesThatShareASurfaceKeepTheirParts) {
   expectCorner(*body.face(2), 2, {6, 7, 0});
 }
 
-TEST(Normalize, FacesBesideTheirSurfaceGo) {
+TEST(Normalize, FacesOutsideTheirSurfaceAreDeleted) {
   Body body;
   for (double const u : {1.0, 20.0, 30.0, 5.0}) addCutOut(body, makePlane(), {u, 2}, {u + 1, 4});
   Body::Face* const last = body.face(3);
@@ -81,7 +81,7 @@ TEST(Normalize, UvCutsStayWhereTheyAre) {
   EXPECT_LT((end - Vec(4, 8, 0)).length(), 1e-9);
 }
 
-TEST(Normalize, ASeamThatAFaceRunsAcrossStays) {
+TEST(Normalize, ASurfaceStaysPeriodicIfItsFaceCrossesTheSeam) {
   Body body;
   NURBSSurface wall = makeCylinderWall(5, 10);
   wall.setPeriodicU(true);
@@ -104,7 +104,7 @@ TEST(Normalize, ASeamThatAFaceRunsAcrossStays) {
   expectCorner(beside, 2, pointOf(0.5, 4));
 }
 
-TEST(Normalize, SeamCurvesBesideTheEndsOfAClosedSurfaceMoveOntoThem) {
+TEST(Normalize, SeamCurvesCloseToTheEndsOfAClosedSurfaceAreMovedOntoThem) {
   Body body;
   NURBSSurface const wall = makeCylinderWall(5, 10);
   double const period = wall.boundingBox2D().max.x;

@@ -146,7 +146,7 @@ TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
   }
 }
 
-TEST_F(Orientation, ATurnedFaceKeepsItsPlaceAndItsNeighbours) {
+TEST_F(Orientation, AFlippedFaceKeepsItsPositionAndItsNeighbours) {
   Body body;
   for (int i = 0; i < 3; ++i) addFace(body, makeRectangle({2.0 * i, 0, 0}, {2, 0, 0}, {0, 3, 0}));
   auto const surface = [&](int i) { return body.face(i)->surface(); };

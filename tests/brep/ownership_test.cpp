@@ -66,7 +66,7 @@ TEST(Ownership, ACopiedFaceIsIsolated) {
   EXPECT_NE(samples[0].pointAkku(), segment.sampleSlot(0)[0].pointAkku());
 }
 
-TEST(Ownership, ASharedSurfaceServesItsOwnerUntilThatGoes) {
+TEST(Ownership, ASharedSurfaceRefersToItsOwnerUntilTheOwnerIsDestroyed) {
   Face other;
   auto owner = std::make_unique<Face>();
   SmartPtr<Face::Surface> const replaced = other.surface(), shared = owner->surface();
@@ -84,7 +84,7 @@ TEST(Ownership, ASharedSurfaceServesItsOwnerUntilThatGoes) {
   EXPECT_EQ(shared->faceBackRef(), &other);
 }
 
-TEST(Ownership, ADyingFacePartsItsNeighboursFromIt) {
+TEST(Ownership, ADestroyedFaceIsUnlinkedFromItsNeighbours) {
   Body body = makeBox();
   linkEdges(body);
   Face::Surface& surface = *body.face(1)->surface();
@@ -106,7 +106,7 @@ TEST(Ownership, ADyingFacePartsItsNeighboursFromIt) {
   EXPECT_EQ(loop->segment(0)->surface(), nullptr);
 }
 
-TEST(Ownership, ALoopThatLeavesItsFaceForgetsIt) {
+TEST(Ownership, RemovedLoopsAndSegmentsNoLongerReferToTheirOwners) {
   Body body = makeBox();
   linkEdges(body);
   Segment& neighbor = *segmentOf(body, 0, 0).neighbor();
@@ -122,7 +122,7 @@ TEST(Ownership, ALoopThatLeavesItsFaceForgetsIt) {
   EXPECT_EQ(deleted->face(), nullptr);
 }
 
-TEST(Ownership, ABodyKnowsItsFacesAndTheyKnowIt) {
+TEST(Ownership, ABodyAndItsFacesReferToEachOther) {
   SmartPtr<Body::Face> survivor;
   {
     Body body = makeStackedBoxes(2);
@@ -150,7 +150,7 @@ TEST(Ownership, ABodyKnowsItsFacesAndTheyKnowIt) {
   EXPECT_EQ(survivor->body(), nullptr);
 }
 
-TEST(Ownership, SamplesShareAPointAndEachWeighsOnce) {
+TEST(Ownership, SamplesCanShareAPointInTheMiddleOfTheirPositions) {
   using Sample = Face::TrimLoopSegmentSample;
   Vec3<double> const p(2, 0, 0), q(0, 4, 0);
   Sample a(0.25, {}, p), b(0.5, {}, q);

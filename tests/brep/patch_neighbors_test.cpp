@@ -56,7 +56,7 @@ TEST(PatchNeighbors, SidesAreLinkedHoweverThePatchesAreTurned) {
   }
 }
 
-TEST(PatchNeighbors, WhatIsNoWholeSideStaysAlone) {
+TEST(PatchNeighbors, SurfacesWithoutAWholeCommonSideAreNotLinked) {
   NURBSSurface const tile = makeTile({}, 0);
   auto const strip = [](double x, double y, double length) {
     return makeRectangle({x, y, 0}, {length, 0, 0}, {0, 0.4, 0});
@@ -220,7 +220,7 @@ TEST(PatchNeighbors, SamplesAreClearedInWholeRows) {
   EXPECT_TRUE(lastOf(body)->trimmingLoop(0)->segment(0)->sampleSlot(0).empty());
 }
 
-TEST(PatchNeighbors, LinksThatLeadAstrayEndTheWalkAndAreRemoved) {
+TEST(PatchNeighbors, ContradictoryLinksEndTheWalkAndAreRemoved) {
   Body body;
   for (int i = 0; i < 3; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, 0));
   Surface &a = *body.face(0)->surface(), &b = *body.face(1)->surface(),

@@ -7,7 +7,7 @@
 namespace pxg::geometry {
 namespace {
 
-TEST(PreparedEvaluation, LeavesEveryPartWithTheFeaturesThatItHadBefore) {
+TEST(PreparedEvaluation, RestoresTheFormerFeaturesOfEveryPart) {
   constexpr int FEATURES =
       ParametricBase::EVAL_BEZIER | ParametricBase::EVAL_NUM_SAMPLES_ESTIMATION;
   Body body;

@@ -106,7 +106,7 @@ TEST(SegmentNeighbors, OfSolidsRunAlongTheSameEdge) {
   }
 }
 
-TEST(SegmentNeighbors, OfASeamAreItsTwoSidesInASleeveToo) {
+TEST(SegmentNeighbors, TheTwoSidesOfASeamAreLinkedEvenInASleeve) {
   Body body = makeCylinder(5, 30);
   Body::Face& sleeve =
       addFace(body, NURBSSurface::createCone({0, 0, 10}, {1, 0, 0}, {0, 1, 0}, 5, 5, 0, 0, 10), 1);
@@ -116,7 +116,7 @@ TEST(SegmentNeighbors, OfASeamAreItsTwoSidesInASleeveToo) {
   EXPECT_EQ(sleeve.trimmingLoop(0)->numSegments(), 4);
 }
 
-TEST(SegmentNeighbors, OfNarrowStripsAreTheNext) {
+TEST(SegmentNeighbors, NarrowStripsAreLinkedWithTheNextStrip) {
   Body body;
   int const count = 100;
   double x = 1e6;
@@ -134,7 +134,7 @@ TEST(SegmentNeighbors, OfNarrowStripsAreTheNext) {
   }
 }
 
-TEST(SegmentNeighbors, OfNarrowFacesAreFoundWhereEachFaceDividesItsEdgesAnew) {
+TEST(SegmentNeighbors, AreFoundOnNarrowFacesThatDivideTheirEdgesDifferently) {
   for (double const width : {0.003, 0.03}) {
     for (int turn = 0; turn < 8; ++turn) {
       SCOPED_TRACE(testing::Message() << width << " " << turn);
@@ -238,7 +238,7 @@ TEST(SegmentNeighbors, OfCopiesInOnePlaceBelongToTheSameCopyThoughOneLacksAFace)
   }
 }
 
-TEST(SegmentNeighbors, OfSlicesOfABallAreTheNextOnesThoughAllEndAtThePoles) {
+TEST(SegmentNeighbors, SlicesOfABallAreLinkedWithTheNextOnesThoughAllMeetAtThePoles) {
   NURBSSurface const ball = NURBSSurface::createEllipsoid({}, {50, 0, 0}, {0, 50, 0}, {0, 0, 50});
   Vec2<double> const u = ball.domainRangeU(), v = ball.domainRangeV();
   constexpr int COUNT = 50;
@@ -252,7 +252,7 @@ TEST(SegmentNeighbors, OfSlicesOfABallAreTheNextOnesThoughAllEndAtThePoles) {
   EXPECT_EQ(countWrong(body), 0);
 }
 
-TEST(SegmentNeighbors, OfTheWallsOfASlitAreTheLids) {
+TEST(SegmentNeighbors, TheWallsOfASlitAreNotLinkedWithEachOther) {
   for (unsigned int seed = 0; seed < 40; ++seed) {
     Body body =
         makePrism({{0, 0}, {9, 0}, {9, 4}, {5.013, 4}, {5.013, 1}, {5, 1}, {5, 4}, {0, 4}}, 7);
@@ -270,7 +270,7 @@ TEST(SegmentNeighbors, OfTheWallsOfASlitAreTheLids) {
   }
 }
 
-TEST(SegmentNeighbors, OfAChamferAreTheWallsBesideItHoweverNarrowItIs) {
+TEST(SegmentNeighbors, AChamferIsLinkedWithTheWallsBesideItHoweverNarrowItIs) {
   for (double const width : {1e-5, 5e-5, 1e-3}) {
     Body body = makePrism({{0, 0}, {9, 0}, {9, 9 - width}, {9 - width, 9}, {0, 9}}, 7);
     findNeighbors(body, 0.05);
@@ -278,7 +278,7 @@ TEST(SegmentNeighbors, OfAChamferAreTheWallsBesideItHoweverNarrowItIs) {
   }
 }
 
-TEST(SegmentNeighbors, OfABridgeWithoutWidthAreTheWallsBesideIt) {
+TEST(SegmentNeighbors, ABridgeWithoutWidthIsLinkedWithTheWallsBesideIt) {
   for (double const unit : {0.001, 1.0}) {
     std::vector<Vec2<double>> outline = {{0, 0},        {3.024, 0},    {3.024, 0.2}, {3.012, 0.2},
                                          {3.012, 1e-6}, {0.012, 1e-6}, {0.012, 0.2}, {0, 0.2}};
@@ -297,7 +297,7 @@ TEST(SegmentNeighbors, OfABridgeWithoutWidthAreTheWallsBesideIt) {
   }
 }
 
-TEST(SegmentNeighbors, KnowWhetherTheirFacesAgree) {
+TEST(SegmentNeighbors, StoreWhetherTheirFacesHaveTheSameOrientation) {
   Body body;
   addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
   addFace(body, makeRectangle({20, 0, 0}, {-10, 0, 0}, {0, 10, 0}));
@@ -327,7 +327,7 @@ TEST(SegmentNeighbors, AreLookedForAmongFreeSegmentsOfTheGivenFaces) {
   EXPECT_EQ(countWrong(body), 48);
 }
 
-TEST(SegmentNeighbors, AreFoundBesidePiecesWithoutShape) {
+TEST(SegmentNeighbors, AreFoundBesideFacesAndSegmentsWithoutShape) {
   Body body = makeBox();
   body.createFace(0);  // a face with neither surface nor loops
   body.createFace(1)->createTrimmingLoop()->createSegment();
@@ -353,7 +353,7 @@ TEST(SegmentNeighbors, AreFoundBesideALoopWhoseFaceIsGone) {
   EXPECT_EQ(numLinked, 8);  // the edges between the four faces around the removed ones
 }
 
-TEST(SegmentNeighbors, AreEnoughToCloseACornerWithoutAShortSegment) {
+TEST(SegmentNeighbors, AShortSegmentThatCutsOffACornerIsRemoved) {
   Body body = makeBox();
   // Cuts off a corner of the upper lid.
   Face::TrimLoop& loop = *body.face(5)->trimmingLoop(0);
@@ -373,7 +373,7 @@ TEST(SegmentNeighbors, AreEnoughToCloseACornerWithoutAShortSegment) {
   EXPECT_TRUE(body.isClosed());
 }
 
-TEST(SegmentNeighbors, ThatDontFitAreParted) {
+TEST(SegmentNeighbors, ThatDontFitAreUnlinked) {
   Body body = makeBox(), other = makeBox();
   findNeighbors(body, 0.1);
   Face::TrimLoop& loop = *body.face(0)->trimmingLoop(0);

@@ -32,7 +32,7 @@ struct SegmentPoints : testing::Test {
   }
 };
 
-TEST_F(SegmentPoints, CloseToEachOtherCountAsOneOnTheSameSegmentOnly) {
+TEST_F(SegmentPoints, AreMergedOnlyIfTheyAreCloseAndOnTheSameSegment) {
   auto *const a = segment(0, 0), *const b = segment(1, 0);
   EXPECT_EQ(add({0, 0, 0}, a), 0u);
   EXPECT_EQ(add({0.05, 0, 0}, a), 0u);

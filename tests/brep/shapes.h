@@ -44,8 +44,8 @@ inline NURBSSurface makeRectangle(Vec3<double> const& corner, Vec3<double> const
 }
 
 /// Creates a square of 10 by 10 that is parallel to the plane z = 0; `low` is its lowest corner.
-/// The bits of `directions` choose the directions of the parameters: bit 0 swaps u and v, bits 1
-/// and 2 reverse the parameter that runs along the first and the second edge.
+/// The bits of `directions` choose the directions of the parameters: bit 0 makes u run along y and
+/// v along x, bit 1 reverses u, and bit 2 reverses v.
 inline NURBSSurface makeTile(Vec3<double> const& low, int directions) {
   Vec3<double> corner = low, axes[] = {{10, 0, 0}, {0, 10, 0}};
   if (directions & 1) std::swap(axes[0], axes[1]);

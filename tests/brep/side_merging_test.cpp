@@ -24,7 +24,7 @@ Points cornersOfLoop(Face& face) {
   return corners;
 }
 
-TEST(SideMerging, PiecesBecomeSidesOnBothFacesAndAreParted) {
+TEST(SideMerging, PiecesOfASideAreMergedOnBothFacesAndUnlinked) {
   Body body = makeBox(), whole = makeBox();
   for (int f = 0; f < body.numFaces(); ++f) {
     Body::Face& face = *body.face(f);
@@ -60,7 +60,7 @@ TEST(SideMerging, PiecesBecomeSidesOnBothFacesAndAreParted) {
   EXPECT_TRUE(body.isClosed());
 }
 
-TEST(SideMerging, PiecesBesideASideStayInAnyUnit) {
+TEST(SideMerging, PiecesThatRunBesideASideAreNotMergedInAnyUnit) {
   for (double const millimetre : {0.001, 1.0}) {
     Body body;
     Body::Face& face = *body.createFace(0);

@@ -73,7 +73,7 @@ TEST(SplitPropagation, CutsMeetOnCurvedPatches) {
   }
 }
 
-TEST(SplitPropagation, AFaceThatTakesNoPartEndsTheRow) {
+TEST(SplitPropagation, CutsStopAtAFaceThatIsNotInTheSet) {
   CuttingBody body;
   for (int i = 0; i < 6; ++i) addFace(body, makeTile({10.0 * i, 0, 0}, 0));
   body.determineSurfaceNeighbors(0.01, {});

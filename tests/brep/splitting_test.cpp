@@ -95,7 +95,7 @@ TEST(Splitting, LinkedEdgesAndThoseOfOneFaceStay) {
   EXPECT_EQ(body.counts(), (std::vector<int>{9, 4, 4}));
 }
 
-TEST(Splitting, OnRequestOnlyFacesThatLeanCount) {
+TEST(Splitting, WithAnAngleLimitOnlyFacesAtALargerAngleSplitEdges) {
   for (double const angle : {0.0, 30.0, 89.0, 91.0}) {
     SplittingBody body;
     addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
@@ -128,7 +128,7 @@ TEST(Splitting, ManyEdgesEndOnACurvedOne) {
   }
 }
 
-TEST(Splitting, TwoEdgesAgreeWhetherTheirCornersAreTooClose) {
+TEST(Splitting, EdgesWithCloseCornersAreBothSplitOrBothKept) {
   constexpr double TOLERANCE = 0.05;
   for (int i = 0; i < 40; ++i) {
     double const offset = TOLERANCE * (0.998 + 0.0005 * i);
@@ -156,7 +156,7 @@ TEST(Splitting, CornersAreSplitOnRequest) {
   EXPECT_FALSE(body.splitBoundarySegments(nullptr, 0.01, 0.01, {}, 0, false, true));
 }
 
-TEST(Splitting, CornersAreFoundOnHardlyAnyParameters) {
+TEST(Splitting, CornersAreFoundInAVeryShortParameterRange) {
   SplittingBody body;
   addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
   Segment& bottom = *body.face(0)->trimmingLoop(0)->segment(0);

@@ -118,7 +118,7 @@ TEST(Subdivision, RandomTilingsMeetSideBySide) {
   }
 }
 
-TEST(Subdivision, PartsBesideEachOtherAreCutAsIfAlone) {
+TEST(Subdivision, SeparatePartsAreCutAsIfEachWereAlone) {
   // The wall is finished after one pass. The stair needs several, because each step can only be cut
   // after the step below it.
   auto const addStair = [](Body& body) {
@@ -151,7 +151,7 @@ TEST(Subdivision, CutsGoAroundACurvedRing) {
   EXPECT_EQ(countFreeEdges(ring), 0);
 }
 
-TEST(Subdivision, PatchesThatMissEachOtherALittleStayWhole) {
+TEST(Subdivision, PatchesWithSmallGapsBetweenThemAreNotCut) {
   for (unsigned int seed = 0; seed < 10; ++seed) {
     Body ring = makeRing(13, 3);
     moveFaces(ring, 0.02, seed);
@@ -183,7 +183,7 @@ TEST(Subdivision, AClosedWallIsCutWhereOthersEndOnIt) {
   }
 }
 
-TEST(Subdivision, PiecesKeepWhatIsKnownOfTheirFace) {
+TEST(Subdivision, PiecesKeepTheAttributesOfTheirFace) {
   Body wall = makeBrickWall(2, 1);
   SmartPtr<NURBSSurface::EvalTransform> const transform = NURBSSurface::createEvalTransform();
   transform->matrix() = math::Mat4<double>();
@@ -311,7 +311,7 @@ TEST(Subdivision, KnotLinesCutNeighboursOnRequest) {
   }
 }
 
-TEST(Subdivision, EachPassIsReportedAndMayBeTheLast) {
+TEST(Subdivision, EachPassIsReportedAndTheUserCanCancelAfterIt) {
   struct Host : pxgVrnProgressReporter {
     void setMessage(ZYLString const& text) override { messages.push_back(text); }
     void setStep(unsigned int step) override { steps.push_back(step); }

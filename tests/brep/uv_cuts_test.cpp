@@ -28,7 +28,7 @@ struct UvCuts : testing::Test {
   }
 };
 
-TEST_F(UvCuts, CurvesIntervalsAndSetsStayTogether) {
+TEST_F(UvCuts, EachCutKeepsItsIntervalAndUvSet) {
   addCut(0.125, 0);
   addCut(0.25, 2);
   addCut(0.5, 1);
@@ -56,7 +56,7 @@ TEST_F(UvCuts, ALoopThatAnotherFaceHasTakenOverStaysWithIt) {
   EXPECT_EQ(other->uvCutSegments()->face(), other.get());
 }
 
-TEST_F(UvCuts, WithoutAnIntervalTheKnotsAreCounted) {
+TEST_F(UvCuts, WithoutAnIntervalTheNumberOfKnotIntervalsIsUsed) {
   Array<Uv> points(8);
   for (int i = 0; i < 8; ++i) points[i] = {i / 8.0, 0.5};
   face.createUvCutSegment(Curve::createUniformCurve(3, points, 0, 1), 3);
@@ -73,7 +73,7 @@ TEST_F(UvCuts, ACutRunsStraightIntoAPole) {
   EXPECT_EQ(cut.point(1), Uv(1, pole));
 }
 
-TEST_F(UvCuts, TrimSegmentsLearnWhereCutsEndOnThem) {
+TEST_F(UvCuts, TheEndsOfCutsOnTrimSegmentsAreFound) {
   face.createUvCutSegment(Curve::createLine({0.25, 0}, {0.25, 0.5}, 0, 1), 0, 1, 0);
   face.createUvCutSegment(Curve::createLine({0.5, 0.5}, {0.75, 0}, 0, 1), 0, 1, 0);
   face.createUvCutSegment(Curve::createLine({0.5, 0.5}, {0.75, 0.75}, 0, 1), 0, 1, 0);

@@ -113,7 +113,7 @@ TEST(WireSets, AbsorbedWiresStayWhereTheyAre) {
   }
 }
 
-TEST(WireSets, ASetThatMeetsItselfStaysAsItIs) {
+TEST(WireSets, CombiningASetWithItselfChangesNothing) {
   WireSet wireSet;
   addWires(wireSet, {3, 1, 3, 2});
   std::vector<Wire*> const before = wiresOf(wireSet);
@@ -128,7 +128,7 @@ TEST(WireSets, ASetThatMeetsItselfStaysAsItIs) {
   EXPECT_EQ(wireSet.wiresOfGroup(3), (Indices{0, 2}));
 }
 
-TEST(WireSets, AWireNamesTheSetThatHoldsIt) {
+TEST(WireSets, AWireRefersToTheSetThatContainsIt) {
   SmartPtr<Wire> kept, loose;
   {
     WireSet wireSet;
@@ -186,7 +186,7 @@ TEST(WireSets, PrintTheirCurves) {
                             std::string(56, '=') + "\n");
 }
 
-TEST(WireSetInfos, FollowTheWires) {
+TEST(WireSetInfos, AreUpdatedFromTheWires) {
   WireSet wireSet;
   addWires(wireSet, {0, 0, 0});
   wireSet.wire(1)->clear();

@@ -55,7 +55,7 @@ TEST(ArcLength, OfPiecesOfACircleFollowsTheirAngle) {
   }
 }
 
-TEST(ArcLength, EndsForToleranceAndPointsThatAllowNone) {
+TEST(ArcLength, IsComputedInFiniteTimeForInvalidTolerancesAndPoints) {
   Curve2D const circle = Curve2D::createCircle({0, 0}, {1, 0}, {0, 1}, 0, 1);
   for (double tolerance : {0.0, -1.0, NOT_A_NUMBER}) {
     EXPECT_NEAR(circle.arcLength(tolerance), 2 * std::numbers::pi, 0.5) << tolerance;

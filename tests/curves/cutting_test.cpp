@@ -75,7 +75,7 @@ TEST(CurveTrimming, CutsAtOrBeyondTheEndsKeepOrClearAll) {
   }
 }
 
-TEST(CurveTrimming, AJumpBelongsToNeitherPart) {
+TEST(CurveTrimming, ASplitAtAJumpKeepsTheControlPointsOnBothSides) {
   Curve2D const curve = makeCurve<Curve2D>(2, {0, 1, 2}, {3, 3, 3});
   Curve2D first, second;
   curve.split(first, second, 1);
@@ -133,7 +133,7 @@ TEST(CurveTrimming, ARangeOfACircleMayCrossItsSeam) {
   EXPECT_TRUE(whole.isEmpty());
 }
 
-TEST(CurveTrimming, TinyEndIntervalsGo) {
+TEST(CurveTrimming, TinyIntervalsAtTheEndsAreRemoved) {
   double const tiny = 5e-5;
   Curve2D curve = makeCurve<Curve2D>(2, {0, tiny, 1, 2 - tiny, 2}, {3, 1, 1, 2, 3});
   for (int i : {1, 2}) curve.setPoint(i, curve.point(0) + Vec2<double>(1e-7 * i, 0), 1);

@@ -24,7 +24,7 @@ TEST(CurveDefinition, KeepsWeightsOnlyWhenOneDiffersFromOne) {
   EXPECT_TRUE(curve.isEqual(Curve2D(3, homogeneous, {0, 2}, {4, 4}), 0));
 }
 
-TEST(CurveDefinition, PushesCoincidingKnotsApart) {
+TEST(CurveDefinition, MovesCoincidingKnotsApart) {
   Array<Vec2<double>> const points = {{0, 0}, {1, 0}, {2, 0}};
   Curve2D const curve(1, points, {}, {0, 0, 1}, {2, 1, 2});
   EXPECT_EQ(curve.knot(1), 4 * EPSILON);
@@ -118,7 +118,7 @@ TEST(CurveDefinition, FeaturesFollowEveryChange) {
   }
 }
 
-TEST(CurveDefinition, AFeatureIsSwitchedByWhomeverItWasOffFor) {
+TEST(CurveDefinition, EnablingFeaturesReturnsOnlyThoseThatWereOff) {
   Curve2D curve = cubicSegment();
   EXPECT_EQ(curve.enableEvaluation(Curve2D::EVAL_NURBS), 1);
   int const mine = curve.enableEvaluation(Curve2D::EVAL_NURBS | Curve2D::EVAL_BEZIER);
@@ -132,7 +132,7 @@ TEST(CurveDefinition, AFeatureIsSwitchedByWhomeverItWasOffFor) {
   EXPECT_FALSE(bare.isNurbsEvalEnabled());
 }
 
-TEST(CurveDefinition, TellsItsForm) {
+TEST(CurveDefinition, BezierSplinesClosedAndEqualCurvesAreRecognised) {
   EXPECT_TRUE(cubicSegment().isBezierSpline());
   EXPECT_TRUE(makeCurve<Curve2D>(2, {0, 1, 2}, {3, 2, 3}).isBezierSpline());
   EXPECT_FALSE(makeCurve<Curve2D>(2, {0, 1, 2}, {3, 1, 3}).isBezierSpline());

@@ -135,7 +135,7 @@ TEST(KnotRemoval, KeepsTheFirstIntervalWhenControlPointsCoincide) {
   EXPECT_EQ(segment.domainRange(), Vec2<double>(0, 1));
 }
 
-TEST(KnotLimits, SurplusCopiesGoWhereTheShapeAllowsIt) {
+TEST(KnotLimits, SurplusKnotCopiesAreRemovedWhereTheShapeAllowsIt) {
   // A cubic curve in which both inner knots have the multiplicity 5 and the end knots have 6. The
   // additional control points don't affect the shape.
   Curve2D const plain = makeCurve<Curve2D>(3, {0, 1, 2, 3}, {4, 3, 3, 4});

@@ -110,7 +110,7 @@ TEST(CurvePoints, APieceOfACircleDoesNotWrapAtItsEnd) {
   EXPECT_TRUE(end.isEqual(beyond, 1e-12));
 }
 
-TEST(KnotIntervals, AreFoundAlikeInShortAndLongKnotVectors) {
+TEST(KnotIntervals, AreFoundInShortAndLongKnotVectors) {
   Array<double> knots;
   for (int n = 2; n < 200; n += 7) {
     while (int(knots.size()) < n) knots.push_back(double(knots.size()));
@@ -161,7 +161,7 @@ TEST(Tangents, JumpAtCornersOnly) {
   EXPECT_TRUE(circle.g1Discontinuities().empty());
 }
 
-TEST(SampleCounts, GrowWithTheBendAndStayCounts) {
+TEST(SampleCounts, GrowWithTheCurvatureAndAreAlwaysPositive) {
   Curve2D const arch(2, {{0, 0}, {1, 2}, {2, 0}}, {}, {0, 1}, {3, 3});
   EXPECT_EQ(arch.numSamplesForInterval(0, 0.02), 10);
   Curve2D const line = Curve2D::createLine({0, 0}, {3, 0}, 0, 1);

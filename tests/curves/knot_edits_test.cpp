@@ -84,7 +84,7 @@ std::pair<double, double> domain(Spline const& s) {
   return {u[s.degree], u[u.size() - 1 - s.degree]};
 }
 
-TEST(KnotEdits, InsertedKnotsKeepTheShapeAndLeaveAgain) {
+TEST(KnotEdits, InsertedKnotsKeepTheShapeAndCanBeRemovedAgain) {
   for (Spline const& original : SPLINES) {
     auto const [start, end] = domain(original);
     // Adds one copy of every inner knot whose multiplicity allows it, and two copies of a new knot

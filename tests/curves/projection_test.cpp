@@ -103,7 +103,7 @@ TEST(ClosestPoint, StaysInTheDomainWhateverIsAsked) {
   EXPECT_EQ(t, 0.5);
 }
 
-TEST(ClosestPoint, IsSoughtFromTheNearerEndWhenTheStartLiesOutside) {
+TEST(ClosestPoint, IsSearchedFromTheNearerEndWhenTheStartLiesOutside) {
   Curve2D const open = Curve2D::createPolyLine({{0, 0}, {1, 0}, {1, 1}, {0, 1}}, 0, 3);
   Vec2<double> p;
   double t = -0.01;
@@ -132,7 +132,7 @@ TEST(ClosestPoint, IsFoundOnHalfCirclesWithAControlPointAtInfinity) {
   }
 }
 
-TEST(ClosestPoint, OfEquallyNearOnesIsTheFirst) {
+TEST(ClosestPoint, IsTheFirstOfSeveralEquallyNearOnes) {
   Curve2D const corner = Curve2D::createPolyLine({{-1, 0}, {0, 0}, {0, -1}}, 0, 2);
   Vec2<double> p;
   double t;

@@ -79,7 +79,7 @@ TEST(BodyPayload, BringsBodiesBackAsTheyWere) {
   }
 }
 
-TEST(BodyPayload, KeepsWhatIsKnownOfFacesAndSegments) {
+TEST(BodyPayload, KeepsTheAttributesOfFacesAndSegments) {
   Body const source = makeRichBody(), body = decoded(encoded(source));
   Body::Face const &first = *body.face(0), &second = *body.face(1);
   EXPECT_EQ(body.getCADIdentifier(), 78u);
@@ -239,7 +239,7 @@ TEST(BodyPayload, ReadsAllVersions) {
   EXPECT_EQ(box.numFaces(), 0);
 }
 
-TEST(BodyPayload, RefusesDamageWithoutHalfABody) {
+TEST(BodyPayload, NeverGivesPartOfABodyWhenDamaged) {
   Body ring = makeRing(3, 3);
   linkEdges(ring);
   ring.determineSurfaceNeighbors(0.01, {});

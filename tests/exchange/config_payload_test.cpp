@@ -18,7 +18,7 @@ TessellatorConfig makeConfig(double maxDist, int quality = 2) {
   return config;
 }
 
-TEST(TessConfigs, KeepThoseThatDiffer) {
+TEST(TessConfigs, StoreOnlyConfigsThatDifferFromThatOfTheWholeBody) {
   TessellatorConfig const whole = makeConfig(0.02, 258);
   TessellatorConfig same = whole, hidden = whole;
   same.setApplySeamReduction(false);

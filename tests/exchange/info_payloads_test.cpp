@@ -44,7 +44,7 @@ BodyInfo makeInfo() {
   return info;
 }
 
-TEST(InfoPayloads, KeepWhatIsKnownOfFaces) {
+TEST(InfoPayloads, KeepTheInformationAboutFaces) {
   BodyInfo const source = makeInfo();
   Bytes const payload = encoded(source);
   EXPECT_EQ(encoded(BodyInfo()).size(), 1048u);
@@ -96,7 +96,7 @@ TEST(InfoPayloads, ReadOldVersions) {
   }
 }
 
-TEST(InfoPayloads, OfNoUseLeaveAnEmptyInfo) {
+TEST(InfoPayloads, ThatCannotBeReadLeaveAnEmptyInfo) {
   BodyInfo info = makeInfo();
   EXPECT_TRUE(BodyChunk().decodeBodyInfo(info));
   EXPECT_TRUE(info.numFaces() == 0 && info.isValid());
@@ -113,7 +113,7 @@ TEST(InfoPayloads, OfNoUseLeaveAnEmptyInfo) {
   });
 }
 
-TEST(InfoPayloads, KeepWhatIsKnownOfWires) {
+TEST(InfoPayloads, KeepTheInformationAboutWires) {
   WireSetInfo source;
   source.resizeWireInfo(2);
   source.wireInfo(1).name = "axis";

@@ -63,7 +63,7 @@ TEST(LineStrips, EndAtThePositionOfTheLastPoint) {
   EXPECT_EQ(read.lines.numIndices(), 4u);
 }
 
-TEST(LineStrips, KeepPartsOfAllVersions) {
+TEST(LineStrips, CanKeepPartsStoredByOlderVersions) {
   // Data as older versions wrote it: a header, then lines with a single strip of one point.
   for (unsigned int version : {1, 2}) {
     PayloadWriter out;

@@ -68,7 +68,7 @@ TEST(SamplePayloads, BringSamplesBack) {
   EXPECT_TRUE(slot[0].flags() == 0 && slot[1].flags() == 9 && slot[2].flags() == 4);
 }
 
-TEST(SamplePayloads, CountAnyNumberOfValues) {
+TEST(SamplePayloads, CanHoldAnyNumberOfValues) {
   Body body = makeBox();
   Array<double>& values = body.face(0)->surface()->sampleSlotV(0);
   for (std::size_t const count : {255, 256, 70000}) {
@@ -79,7 +79,7 @@ TEST(SamplePayloads, CountAnyNumberOfValues) {
   }
 }
 
-TEST(SamplePayloads, BelongToTheirBody) {
+TEST(SamplePayloads, AreRefusedByAnotherBody) {
   Bytes const payload = encoded(makeSampledBody());
   Body other = makeCylinder(), fewerSegments = makeSampledBody();
   EXPECT_FALSE(decode(payload, other));
@@ -97,7 +97,7 @@ TEST(SamplePayloads, BelongToTheirBody) {
   EXPECT_EQ(body.face(0)->trimmingLoop(0)->segment(2)->sampleSlot(1).size(), 1u);
 }
 
-TEST(SamplePayloads, TakeNoMoreSlotsThanTheyHaveBytesFor) {
+TEST(SamplePayloads, AreRefusedIfTheyHaveMoreSlotsThanBytes) {
   PayloadWriter out;
   // The header of a payload for one segment, with 2000 slots.
   for (int n : {4, 6, 1, 2000, 1, 1}) out.value(n);

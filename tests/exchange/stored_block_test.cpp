@@ -91,7 +91,7 @@ TEST(StoredBlock, ReadsAnEmptyLastChunk) {
   EXPECT_EQ(read, raw);
 }
 
-TEST(StoredBlock, RefusesSizesThatItsBytesDontBear) {
+TEST(StoredBlock, RefusesSizesThatContradictItsBytes) {
   Bytes read;
   for (BlockForm form : FORMS) {
     Bytes const block = StoredBlock::pack(payload(3000, false), form);

@@ -93,7 +93,7 @@ TEST(ReferenceUvs, BringTheMeshOfAFaceBack) {
   }
 }
 
-TEST(ReferenceUvs, KeepPointsBesideTheSurfaceInAnyUnit) {
+TEST(ReferenceUvs, KeepPointsThatLieOffTheSurfaceInAnyUnit) {
   for (double const millimetre : {0.001, 1.0}) {
     Body body;
     addFace(body, makeRectangle({}, {10, 0, 0}, {0, 10, 0}));
@@ -108,7 +108,7 @@ TEST(ReferenceUvs, KeepPointsBesideTheSurfaceInAnyUnit) {
   }
 }
 
-TEST(ReferenceUvs, OfAMeshWithoutThemAreAHeader) {
+TEST(ReferenceUvs, OfAMeshWithoutThemConsistOfAHeaderOnly) {
   Body body = makeBox();
   BodyChunk::encodeReferenceUVs(*body.face(0), makeMesh(*body.face(0)), 2);
   EXPECT_EQ(body.face(0)->compactReferenceUVs().size(), 20u);
@@ -117,7 +117,7 @@ TEST(ReferenceUvs, OfAMeshWithoutThemAreAHeader) {
   EXPECT_EQ(mesh.numPoints(), 0u);
 }
 
-TEST(ReferenceUvs, TravelWithTheFacesOfABody) {
+TEST(ReferenceUvs, AreStoredWithTheFacesOfABody) {
   Body source = makeBox(), body = makeBox(), other = makeCylinder();
   BodyChunk chunk;
   chunk.encodeReferenceUVs(source);

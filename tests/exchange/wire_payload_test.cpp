@@ -78,7 +78,7 @@ TEST(WirePayload, ReadsOldVersions) {
   }
 }
 
-TEST(WirePayload, RefusesDamageWithoutHalfASet) {
+TEST(WirePayload, NeverGivesPartOfASetWhenDamaged) {
   WireSet source;
   addWires(source);
   feedDamaged(encoded(source), 1000, [](Bytes const& payload) {

@@ -21,7 +21,7 @@ TEST(BitField, ChangesWholeRanges) {
   }
 }
 
-TEST(BitField, AnswersForItsOwnBitsAlone) {
+TEST(BitField, ChecksOnlyItsOwnBitsNotTheSpareOnes) {
   BitField field(70);
   EXPECT_EQ(field.capacity(), 128u);
   EXPECT_TRUE(field.checkUnsetAll());

@@ -16,7 +16,7 @@ std::vector<unsigned char> bytes(std::string const& text) { return {text.begin()
 
 }  // namespace
 
-TEST(Base64, GoesBothWays) {
+TEST(Base64, EncodesAndDecodes) {
   std::pair<char const*, char const*> const cases[] = {
       {"", ""},        {"f", "Zg=="},        {"fo", "Zm8="},
       {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"\xFB\xFF\xBF", "+/+/"},

@@ -34,7 +34,7 @@ static_assert(!IsMadeFromZero<Matrix>);
 
 }  // namespace
 
-TEST(Matrix, LiesColumnByColumnAndActsOnColumns) {
+TEST(Matrix, IsStoredColumnByColumnAndMultipliesColumnVectors) {
   Matrix const m(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
   EXPECT_EQ(m(1, 0), 1);
   EXPECT_EQ(m(0, 3), 12);
@@ -69,7 +69,7 @@ TEST(Matrix, TimesItsInverseIsTheIdentity) {
             Mat4<float>().setScale({.5f, .25f, .125f}));
 }
 
-TEST(Matrix, ComparesByItsNorms) {
+TEST(Matrix, CanBeComparedByDifferentNorms) {
   Matrix row(Matrix::ZERO);
   row(2, 0) = 1, row(2, 1) = -2, row(2, 2) = 3;
   EXPECT_EQ(row.norm(NORM_ROW_SUM), 6);
@@ -89,7 +89,7 @@ TEST(Matrix, ComparesByItsNorms) {
   EXPECT_NE(shifted, shifted);
 }
 
-TEST(Matrix, TurnsCounterClockwise) {
+TEST(Matrix, RotatesCounterClockwise) {
   expectNear(Matrix().setEulerXYZ(90, 0, 0, true).multAffineMatDir({0, 1, 0}), {0, 0, 1});
   expectNear(Matrix().setEulerXYZ(0, 90, 0, true).multAffineMatDir({0, 0, 1}), {1, 0, 0});
   expectNear(Matrix().setEulerZYX(0, 0, 90, true).multAffineMatDir({1, 0, 0}), {0, 1, 0});
@@ -103,7 +103,7 @@ TEST(Matrix, TurnsCounterClockwise) {
   expectNear(m.multAffineMatPoint({0, 0, 1}), {5, 0, 0});
 }
 
-TEST(Matrix, ComesApartIntoWhatMadeIt) {
+TEST(Matrix, IsDecomposedIntoTranslationAnglesAndScale) {
   Vector t, angles, s;
   Matrix m = Matrix().setTransformTZYXS({5, 6, 7}, {10, 20, 30}, {2, 3, 4}, true);
   m.explodeTZYXS(t, angles, s, true);
@@ -116,7 +116,7 @@ TEST(Matrix, ComesApartIntoWhatMadeIt) {
   expectNear(Matrix().setScale({2, 3, 0}).scalePart(), {-2, -3, 0});
 }
 
-TEST(Matrix, ComesApartNearPreviousAngles) {
+TEST(Matrix, IsDecomposedIntoAnglesNearPreviousOnes) {
   Random random;
   Vector t, angles, s;
   for (int i = 0; i < 1000; ++i) {
@@ -139,7 +139,7 @@ TEST(Matrix, ComesApartNearPreviousAngles) {
   expectNear(angles, {-10, 0, 0}, 1e-9);
 }
 
-TEST(Matrix, TellsAxisAndAngleOfARotation) {
+TEST(Matrix, AxisAndAngleOfARotationAreFound) {
   Vector axis;
   double angle;
   Matrix::identity.decomposeAxisRotation(axis, angle, true, 1e-9);

@@ -7,7 +7,7 @@
 namespace pxg::math {
 namespace {
 
-TEST(NumberPair, EachOfTheTwoIsWhatADoubleWouldBe) {
+TEST(NumberPair, ComputesEachNumberLikeADouble) {
   double const numbers[] = {0.1, 1 / 3., -7.3e-9, 5.5e200, 2};
   for (int i = 0; i < 4; ++i) {
     for (int j = 0; j < 4; ++j) {
@@ -25,7 +25,7 @@ TEST(NumberPair, EachOfTheTwoIsWhatADoubleWouldBe) {
   }
 }
 
-TEST(NumberPair, VectorsOfPairsAreTwoVectors) {
+TEST(NumberPair, VectorsOfPairsBehaveLikeTwoVectors) {
   Vec3<double> const a(0.1, 0.7, -0.3), b(1.3, -0.2, 0.9), c(0.5, 0.5, 4.1);
   Vec3<NumberPair> const pair({a.x, b.x}, {a.y, b.y}, {a.z, b.z});
   Vec3<NumberPair> const cross = pair.cross(Vec3<NumberPair>(c));

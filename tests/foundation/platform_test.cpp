@@ -30,7 +30,7 @@ TEST(Timer, AddsUpWhatItMeasured) {
 }
 
 #if defined(__x86_64__)
-TEST(Processor, OffersWhatCompiledCodeFindsToo) {
+TEST(Processor, HasTheFeaturesThatTheCompilerReports) {
   std::string names;
   int const mask = sysinfo::getCPUFeatures(names);
   EXPECT_EQ(mask, sysinfo::getCPUFeatures());

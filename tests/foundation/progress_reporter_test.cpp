@@ -40,7 +40,7 @@ TEST(ProgressReporter, RemembersAnswersForAll) {
   EXPECT_FALSE(answer);
 }
 
-TEST(ProgressReporter, HasAnAdapterWhoseOperationsTheLibraryReaches) {
+TEST(ProgressReporter, TheLibraryCallsTheHostThroughAnAdapter) {
   struct Host : pxgVrnProgressReporter {
     void setAllowUserCancel(bool value) override { allowed = value; }
     bool isUserCancelAllowed() const override { return allowed; }

@@ -7,7 +7,7 @@
 
 using pxg::geometry::SmallArray;
 
-TEST(SmallArray, HoldsWhatAVectorHoldsAcrossItsOwnRoom) {
+TEST(SmallArray, BehavesLikeAVectorBelowAndAboveItsInlineCapacity) {
   using Array = SmallArray<int, 4>;
   std::mt19937 random(1);
   Array array;

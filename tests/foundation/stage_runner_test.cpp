@@ -8,7 +8,7 @@
 
 using namespace pxg::geometry;
 
-TEST(StageRunner, StartsNoThreadForAMomentsWork) {
+TEST(StageRunner, StartsNoThreadsForVeryShortWork) {
   // Tries several times. When another program takes the processor for a while, the pool gets old
   // enough to start its threads, and that attempt doesn't count.
   for (int i = 0; i < 1000; ++i) {

@@ -67,7 +67,7 @@ TEST(Checksum, EqualsItsDefinitionAtEveryLengthAndChains) {
   }
 }
 
-TEST(ValueStream, MovesTheBytesOfValuesAndOfRows) {
+TEST(ValueStream, ReadsAndWritesTheBytesOfValuesAndArrays) {
   std::stringstream stream;
   unsigned int written = 0, read = 0, values[] = {0x04030201, 0x08070605};
   writeWithCrc(written, stream, values[0]);
@@ -113,7 +113,7 @@ TEST(Identifier, IsOrderedByteByByte) {
   }
 }
 
-TEST(Identifier, IsNeverDrawnByTwoProcesses) {
+TEST(Identifier, IsDifferentInAForkedProcess) {
   VrnUuid::createRandom();
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
@@ -128,7 +128,7 @@ TEST(Identifier, IsNeverDrawnByTwoProcesses) {
   for (int const end : ends) close(end);
 }
 
-TEST(Identifier, IsStoredBehindItsVersion) {
+TEST(Identifier, IsStoredAfterAVersionNumber) {
   VrnUuid const id = VrnUuid::createRandom();
   EXPECT_FALSE(id.isNull());
   std::string const bytes = stored(id);

@@ -53,7 +53,7 @@ TEST(String, SplitsAndConverts) {
   }
 }
 
-TEST(String, EndsAtTheFirstNulAndEndsItsLine) {
+TEST(String, EndsAtTheFirstNulAndIsPrintedWithALineBreak) {
   std::string const text("ab\0cd", 5);
   EXPECT_EQ(ZYLString(text).size(), 2);
   EXPECT_EQ(ZYLString(text.data(), 5).size(), 2);

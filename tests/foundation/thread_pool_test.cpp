@@ -34,7 +34,7 @@ std::string outputOf(std::function<void()> const& work) {
 
 }  // namespace
 
-TEST(ThreadPool, StartsItsThreadsWhenTheyAreAskedFor) {
+TEST(ThreadPool, StartsItsThreadsWhenTheyAreFirstNeeded) {
   int const hardware = static_cast<int>(std::thread::hardware_concurrency());
   EXPECT_EQ(outputOf([] { ThreadPool(3, 250, nullptr).setThreadPriority(52); }), "");
   EXPECT_EQ(outputOf([&] {
@@ -139,7 +139,7 @@ TEST(ThreadPool, ShutsDownWithOrWithoutTheQueuedJobs) {
   }
 }
 
-TEST(ThreadPool, HasAFormThatRunsJobsAtOnce) {
+TEST(ThreadPool, HasADebugVersionThatRunsJobsImmediately) {
   ThreadPoolDebug pool(0, 250, nullptr);
   EXPECT_EQ(pool.numThreads(), ThreadPoolBase::numSystemCPUs(true));
   bool done = false;

@@ -164,7 +164,7 @@ TEST(MeshArrays, AreCreatedAgainWhenNeighboursAreBuilt) {
   EXPECT_TRUE(mesh.createTriangles() && mesh.createColorIndices(0));
 }
 
-TEST(MeshArrays, TheListOfSetsEndsWithTheLastOneInUse) {
+TEST(MeshArrays, TheNumberOfSetsEndsWithTheLastOneInUse) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}});
   EXPECT_FALSE(mesh.deleteTexCoords(NOTHING));
   mesh.createTexCoords(0);
@@ -275,7 +275,7 @@ TEST(Mesh, BoxesAreKeptUntilPointsAreAddedOrSet) {
   EXPECT_EQ(mesh.texCoordBoundingBox(0, false), BoundingBox<Vec2<float>>({0, -4}, {4, 0}));
 }
 
-TEST(Mesh, HandlesShareItAndSearchTreesReturnPointIds) {
+TEST(Mesh, HandlesShareTheMeshAndSearchTreesReturnPointIds) {
   auto const mesh = std::make_shared<RawMesh>(meshOf(5, {}));
   RawMeshBase const handle(mesh);
   RawMeshBase copy = handle;

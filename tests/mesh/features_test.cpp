@@ -53,7 +53,7 @@ TEST(Features, OfAnEdgeAreGivenToItsPointsWhenTheMaskContainsThem) {
   EXPECT_EQ(mesh.edgeFeature(0), 0x100u);
 }
 
-TEST(Features, OfTrianglesAreStoredOnceTheFirstOneIsAdded) {
+TEST(Features, OfTrianglesAreStoredFromTheFirstAddedOneOn) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 2, 1}});
   mesh.addTriangleFeature(1, 5);
   mesh.removeTriangleFeature(1, 4);

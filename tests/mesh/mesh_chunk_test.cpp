@@ -141,7 +141,7 @@ TEST(StoredMesh, IsReadBackUnchanged) {
   }
 }
 
-TEST(StoredMesh, HasTheseBytesForItsMembers) {
+TEST(StoredMesh, StoresItsMembersInAFixedFormat) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}, {0, 2, 1}, {0, 1, 2}, {0, 2, 1}});
   mesh.createChartIdxArray(0);
   mesh.createTexCoords(1);
@@ -339,7 +339,7 @@ TEST(StoredMesh, IsRefusedWhenAnAttributeHasIndexTriplesButNoValues) {
   EXPECT_FALSE(restore(back, {storeArrays(sound), store(torus(3, 4, 7)).members}));
 }
 
-TEST(StoredMesh, DoesNotDetermineTheValuesOfNewElements) {
+TEST(StoredMesh, DefaultValuesInTheFileAreIgnored) {
   RawMesh mesh = meshOf(3, {{0, 1, 2}}), back;
   mesh.createTexCoordNeighbors(0);
   Triangle const wild(0x7FFFFFF0, 0x7FFFFFF0, 0x7FFFFFF0);

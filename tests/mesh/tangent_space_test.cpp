@@ -78,7 +78,7 @@ TEST(TangentSpace, TrianglesWithoutADirectionShareAZeroFrame) {
   EXPECT_EQ(mesh.tangent(0), Vec3<float>());
 }
 
-TEST(TangentSpace, BelongsToOneSetAtATime) {
+TEST(TangentSpace, IsComputedForOneTextureCoordinateSetAtATime) {
   RawMesh mesh = square();
   EXPECT_FALSE(mesh.calculateTangentSpace(1, false));
   EXPECT_FALSE(mesh.calculateTangentSpace(8, false));

@@ -36,7 +36,7 @@ Vec3<float> randomNormal(std::minstd_rand& random) {
 
 }  // namespace
 
-TEST(VertexAttributePacker, StoredNormalsKeepTheirWords) {
+TEST(VertexAttributePacker, NormalsHaveFixedBitPatterns) {
   VertexAttributePacker const packer(63, 32, 32, 48);
   struct Case {
     Vec3<float> normal;
@@ -99,7 +99,7 @@ TEST(VertexAttributePacker, PositionsAreClampedAndTextureCoordinatesWrap) {
   }
 }
 
-TEST(VertexAttributePacker, TangentFramesAreTwoNormals) {
+TEST(VertexAttributePacker, TangentFramesAreStoredAsTwoNormals) {
   VertexAttributePacker const packer(0, 0, 0, 50);
   EXPECT_EQ(packer.usedBitsPerTangentSpace(), 48u);
   std::minstd_rand random;

@@ -53,7 +53,7 @@ TEST(HealingOperator, ASoupWithGapsBecomesClosed) {
   EXPECT_FALSE(soup.hasNeighbors() || soup.hasBackRefs() || soup.hasPointStates());
 }
 
-TEST(HealingOperator, SolidsThatTouchStayApartUnlessMergedSimply) {
+TEST(HealingOperator, TouchingSolidsStaySeparateExceptWithSimpleMerging) {
   RawMesh const cube = test::cube(6);
   RawMesh solids = cube;
   solids.combine(moved(cube, 1));
@@ -238,7 +238,7 @@ RawMesh texturedSquare() {
   return mesh;
 }
 
-TEST(HealingOperator, TextureCoordinatesAreSharedUpToFeaturesAndAcrossNoPoint) {
+TEST(HealingOperator, TextureCoordinatesAreMergedUpToFeaturesAndOnlyAtTheSamePoint) {
   struct Case {
     std::vector<unsigned int> featureEdges;
     bool foldsOver;  // true when two corners of the square have the same texture coordinates
@@ -280,7 +280,7 @@ TEST(HealingOperator, TheTextureClosesOverTrianglesThatCollapse) {
   EXPECT_EQ(mesh.edgeStartTexCoord(10, 0), mesh.edgeStartTexCoord(3, 0));
 }
 
-TEST(HealingOperator, TrianglesToNowhereShrinkAndLeaveTheOthersAlone) {
+TEST(HealingOperator, TrianglesWithInvalidPointsDoNotAffectTheOthers) {
   RawMesh mesh = test::cube(2);
   unsigned int const numTriangles = mesh.numTriangles();
   for (float const x : {std::numeric_limits<float>::quiet_NaN(), INFINITY}) {
@@ -301,14 +301,15 @@ TEST(HealingOperator, ATriangleThatLacksAPointDoesNotClaimTheNeighbourOfAnother)
   for (int p = 0; p < 6; ++p) mesh.addPoint(Vec3<float>(p % 3 == 1, p == 2, p == 5));
   mesh.addTriangle(0, 1, 1000);
   mesh.addTriangle(1, 0, 2);
-  // the edge from point 3 to point 4 coincides with that of the other two triangles
+  // This triangle has points of its own. Its edge from 3 to 4 lies on the common edge of the other
+  // two triangles.
   mesh.addTriangle(3, 4, 5);
   mesh.buildNeighborInfo(false, false);
   EXPECT_TRUE(heal(mesh));
   test::expectTrueTopology(mesh);
 }
 
-TEST(HealingOperator, WhatCanNotBeMendedIsToldInTheEnd) {
+TEST(HealingOperator, ReturnsFalseForAMeshThatCannotBeHealed) {
   RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
   for (int p = 0; p < 5; ++p) mesh.addPoint(Vec3<float>(p == 1, p == 2, p == 3));
   for (unsigned int third : {2, 3, 4, 0}) mesh.addTriangle(0, 1, third);

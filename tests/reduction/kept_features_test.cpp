@@ -121,7 +121,8 @@ TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
       [](double x, double y) { return std::abs(x - 0.5) < 0.25 && std::abs(y - 0.5) < 0.25; },
   };
   for (auto const& region : regions) {
-    // With meet, the regions touch each other in the texture along the lower border of the sheet.
+    // If `meet` is true, the regions touch each other in the texture along the lower border of the
+    // sheet.
     for (bool const meet : {false, true}) {
       SCOPED_TRACE(2 * (&region - regions) + meet);
       RawMesh mesh = test::sheet(16, [](double, double) { return 0; });
@@ -154,7 +155,7 @@ TEST(KeptFeatures, TrianglesNeverReachOverSeamsOfTheTexture) {
   }
 }
 
-TEST(KeptFeatures, APoleKeepsFewTrianglesThoughEachShowsAPartOfTheTextureOfItsOwn) {
+TEST(KeptFeatures, APoleIsReducedEvenIfEachTriangleHasItsOwnPartOfTheTexture) {
   // A flat disc: two rings of points around a point in the middle. The cylinder is flattened, and
   // the triangles of its bottom are removed.
   RawMesh mesh = test::cylinder(32, 1);
@@ -211,7 +212,7 @@ TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
   });
 }
 
-TEST(KeptFeatures, WhatMayNotGoStays) {
+TEST(KeptFeatures, PointsThatMayNotBeRemovedStay) {
   struct Case {
     void (*forbid)(ReduceData&);
     bool border, crease, inside;  // true when points there are removed

@@ -10,7 +10,7 @@ namespace {
 
 using TopoEdge = MeshMacroTopology::TopoEdge;
 
-/// Returns the mesh with its triangles in the given order. faceOf returns the face index of each
+/// Returns the mesh with its triangles in the given order. `faceOf` returns the face index of each
 /// triangle.
 std::shared_ptr<RawMesh> withFaces(RawMesh const& mesh, std::vector<unsigned int> const& order,
                                    std::function<unsigned int(unsigned int)> const& faceOf) {

@@ -53,8 +53,8 @@ struct Distance {
 };
 
 /// Measures the distances from the triangles of each mesh to the other mesh, at one corner and at
-/// the centre of each triangle. With numTriangles, only about that many triangles of each mesh are
-/// used.
+/// the centre of each triangle. If `numTriangles` is given, only about that many triangles of each
+/// mesh are used.
 inline Distance distanceBetween(RawMesh const& a, RawMesh const& b,
                                 unsigned int numTriangles = NO_ID) {
   Distance result;

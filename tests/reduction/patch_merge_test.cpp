@@ -28,7 +28,7 @@ TEST(PatchMerge, TrianglesBelongTogetherWhenTheirEdgesRunAgainstEachOther) {
            Case{{0, 1, 2, 1, 0, 3}, {3, 0}, 1}, Case{{0, 1, 2, 0, 1, 3}, {none, none}, 2},
            Case{{0, 1, 2, 0, 1, 2}, {none, none}, 2},
            Case{{0, 1, 2, 1, 0, 2}, {3, 0}, 1},  // two triangles back to back
-           // the second triangle has two possible neighbours: the one with the lower id is used
+           // The second triangle has two possible neighbours. The one with the lower id is used.
            Case{{0, 1, 2, 1, 0, 3, 0, 1, 4}, {3, 0, none}, 2},
            Case{{0, 1, 2, 1, 1, 0}, {none, none}, 1},  // a triangle without area has no edges
        }) {

@@ -45,7 +45,7 @@ TEST(ReduceQueue, OfEqualCostsTheFirstStaysOnTop) {
   EXPECT_TRUE(queue.empty());
 }
 
-TEST(RemovalInfo, OtherCostsRaiseTheDistanceIfTheyCount) {
+TEST(RemovalInfo, OtherCostsMultiplyTheDistanceOnlyIfEnabled) {
   ReduceData weighted, plain;
   plain.allowWeightCosts(false);
   EXPECT_EQ(RemovalInfo(&plain, 2, 9, 0, 0, 0).computeCosts(), 2);

@@ -79,7 +79,7 @@ TEST(Reducer, ABallStaysWithinTheDistanceWhateverItsSize) {
   }
 }
 
-TEST(Reducer, OnlyThePointsInsideOfItsFlatEndsLeaveACylinder) {
+TEST(Reducer, ACylinderLosesOnlyThePointsInsideItsFlatEnds) {
   // The number of triangles at the flat ends must not matter.
   for (unsigned int const numSides : {5u, 12u, 33u, 100u, 600u}) {
     SCOPED_TRACE(numSides);
@@ -123,7 +123,7 @@ TEST(Reducer, BordersThatMeshesShareStayClosed) {
   for (auto const& [ends, sum] : edges) EXPECT_EQ(sum, 0) << ends.first << " " << ends.second;
 }
 
-TEST(Reducer, WhatItTellsOfItsRemovalsLeadsToTheSameMesh) {
+TEST(Reducer, ReplayingTheReportedRemovalsGivesTheSameMesh) {
   RawMesh const original = test::ball(10);
   RawMesh mesh = original, replayed = original;
   ReduceData data;
@@ -179,7 +179,7 @@ TEST(Reducer, ACancelledReductionLeavesAValidMesh) {
   }
 }
 
-TEST(Reducer, OnlyTrianglesOfTheRestrictionVanish) {
+TEST(Reducer, ARestrictedReductionRemovesOnlyTheGivenTriangles) {
   RawMesh mesh = test::ball(6);
   std::set<unsigned int> allowed;
   for (unsigned int t = 0; t < mesh.numTriangles() / 3; ++t) allowed.insert(t);
@@ -197,7 +197,7 @@ TEST(Reducer, OnlyTrianglesOfTheRestrictionVanish) {
   }
 }
 
-TEST(Reducer, BordersStayWithinTheDistanceHoweverLittleItWeighs) {
+TEST(Reducer, BordersStayWithinTheDistanceEvenIfItHasNoWeight) {
   RawMesh const original = test::sheet(10, [](double x, double) { return 0.1 * std::sin(9 * x); });
   RawMesh mesh = original;
   ReduceData data;

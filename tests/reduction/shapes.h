@@ -17,8 +17,8 @@
 
 namespace pxg::geometry::test {
 
-/// A sheet over the unit square: a grid of size x size squares, each of two triangles. height
-/// returns z for x and y. The squares listed in holes are left out; points without any square are
+/// A sheet over the unit square: a grid of size x size squares, each of two triangles. `height`
+/// returns z for x and y. The squares listed in `holes` are left out; points without any square are
 /// unused.
 inline RawMesh sheet(unsigned int size, std::function<double(double, double)> const& height,
                      std::set<unsigned int> const& holes = {}) {
@@ -121,7 +121,7 @@ inline RawMesh soupOf(std::vector<RawMesh> const& meshes, std::mt19937& random) 
   return soup;
 }
 
-/// The surface of unit cubes at random positions of a grid with size x size x size cells. percent
+/// The surface of unit cubes at random positions of a grid with size x size x size cells. `percent`
 /// is the probability that a cell has a cube. Where two cubes only touch at an edge, four triangles
 /// share that edge.
 inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
@@ -153,7 +153,7 @@ inline RawMesh voxels(int size, unsigned int percent, std::mt19937& random) {
   return mesh;
 }
 
-/// Gives each side of a mesh from cube() or ball() a separate region of the texture. size must be
+/// Gives each side of a mesh from cube() or ball() a separate region of the texture. `size` must be
 /// the one with which the mesh was made.
 inline void layOutSides(RawMesh& mesh, unsigned int size) {
   mesh.createTexCoords(0);

@@ -73,7 +73,7 @@ TEST(RemeshingFields, DirectionsMatchInTheirBestRotations) {
   EXPECT_LT((lattice.position_round_6({}, x, n, at(55) * 0.45) - at(60) * 0.5).length(), 1e-12);
 }
 
-TEST(RemeshingFields, CoarseVerticesAreJoinedAsTheMergedOnesWere) {
+TEST(RemeshingFields, CoarseVerticesHaveTheNeighboursOfTheVerticesMergedIntoThem) {
   Fields fields;
   fields.setTargetEdgeLength(0.3);
   ASSERT_TRUE(fields.init(prepared(cube(6)), true));

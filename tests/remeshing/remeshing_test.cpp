@@ -113,7 +113,7 @@ double volumeOf(RawMesh const& mesh) {
   return sum;
 }
 
-TEST(Remeshing, AWallMuchThinnerThanTheEdgesKeepsItsShapeAndTheirLength) {
+TEST(Remeshing, WallsMuchThinnerThanTheEdgeLengthKeepTheirShapeWithoutLongEdges) {
   for (bool const isBent : {false, true}) {
     RawMesh mesh = cube(isBent ? 40 : 1, 10);
     mesh.points()->forEachUsed([&](unsigned int p) {
@@ -224,7 +224,7 @@ TEST(Remeshing, ABallMuchSmallerThanTheEdgesBecomesATetrahedron) {
   }
 }
 
-TEST(Remeshing, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
+TEST(Remeshing, TrianglesRemovedAfterInitAreMissingInTheResult) {
   auto const input = prepared(cube(12));
   InstantMesh remesher;
   remesher.setTargetEdgeLength(0.25);
@@ -236,7 +236,7 @@ TEST(Remeshing, TrianglesThatAreTakenOutAfterInitAreMissingInTheResult) {
   EXPECT_NEAR(areaOf(*remesher.getResult()), 5, 0.1);
 }
 
-TEST(Remeshing, TrianglesThatNamePointsThatDontExistArePassedOver) {
+TEST(Remeshing, TrianglesWithMissingPointsAreSkipped) {
   RawMesh broken = cube(3);
   for (unsigned int p : {0u, 20u, 40u}) broken.addTriangle(p, 4'000'000'000, 4'000'000'001);
   auto const result = remeshed(prepared(broken), {0.3, 30, 1});

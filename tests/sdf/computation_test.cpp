@@ -56,7 +56,7 @@ int visitVoxels(SignedDistanceField const& field, Visit const& visit) {
 }
 
 /// Returns the number of voxels without a distance near a sphere around the origin. Only counts
-/// voxels whose centres are less than width voxels away from the sphere.
+/// voxels whose centres are less than `width` voxels away from the sphere.
 int numMissing(SignedDistanceField const& field, float radius, float width) {
   int missing = 0;
   Vec3<int> low, high, p;
@@ -184,7 +184,7 @@ TEST(MeshDistance, IsThereAllAroundTheSurfaceThatAnOffsetHasMoved) {
   });
 }
 
-TEST(MeshDistance, FillsABoxThatTheFieldPlaces) {
+TEST(MeshDistance, FillsABoxWhosePositionTheFieldDetermines) {
   ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
   computation.addSTLTriangles(sphereOf(10, 40), true, 0);
   auto const field = newField({-20, -20, -20}, 2);
@@ -198,7 +198,7 @@ TEST(MeshDistance, FillsABoxThatTheFieldPlaces) {
   EXPECT_EQ(count, 21 * 11 * 1);
 }
 
-TEST(MeshDistance, ReplacesAllThatAFieldHadBefore) {
+TEST(MeshDistance, ReplacesAllFormerValuesOfAField) {
   auto const field = newField();
   auto const numDistancesTo = [&](float radius, bool fillsBox) {
     ComputeSignedDistanceFieldOfTriangleMesh computation(pool(), nullptr);
@@ -230,7 +230,7 @@ TEST(MeshDistance, FillsABoxAsIfThereHadBeenNoRunBefore) {
   }
 }
 
-TEST(MeshDistance, IsTheSameWhenAHostGoesThroughTheBlocksItself) {
+TEST(MeshDistance, IsTheSameWhenADerivedClassComputesBlockByBlock) {
   struct Host : ComputeSignedDistanceFieldOfTriangleMesh {
     using ComputeSignedDistanceFieldOfTriangleMesh::ComputeSignedDistanceFieldOfTriangleMesh;
 

@@ -96,7 +96,7 @@ TEST(DistanceField, HoldsTheVoxelsThatAreSet) {
   EXPECT_NEAR(field.signedDistance({0, 0, 1}, nullptr), 7, 0.01);
 }
 
-TEST(DistanceField, KeepsBlocksPlainForAsLongAsAClientNeedsThem) {
+TEST(DistanceField, KeepsBlocksUnpackedWhileAClientNeedsThem) {
   Field field(2);
   VoxelBlock const& block = field.fill(0, 0, 0, 5);
   int client = 0, other = 0;
@@ -118,7 +118,7 @@ TEST(DistanceField, KeepsBlocksPlainForAsLongAsAClientNeedsThem) {
   EXPECT_EQ(plain.signedDistance({1, 0, 0}, &client), 5) << "packed by its release all the same";
 }
 
-TEST(DistanceField, ReadsPackedBlocksWhateverHasBecomeOfTheirPins) {
+TEST(DistanceField, ReadsPackedBlocksEvenIfTheirPinsWereLost) {
   auto const field = std::make_shared<Field>(2);
   auto const isPlain = [&] { return field->signedDistance({1, 0, 0}, field.get()) == 5; };
   VoxelBlock* block = &field->fill(0, 0, 0, 5);
@@ -153,7 +153,7 @@ TEST(DistanceField, ReadsPackedBlocksWhateverHasBecomeOfTheirPins) {
   EXPECT_EQ(field->signedDistance({1, 0, 0}, field.get()), 0) << "filled anew while packed";
 }
 
-TEST(DistanceField, ServesManyThreadsThatAreNoClients) {
+TEST(DistanceField, CanBeReadByManyUnregisteredThreads) {
   Field field(2);
   for (int i = 0; i < 8; ++i) field.fill(i, 0, 0, float(i));
   std::vector<std::thread> threads;
@@ -193,7 +193,7 @@ TEST(DistanceField, LetsThreadsReadBlocksThatWerePackedBeforeItsLevelWasLowered)
   for (int i = 0; i < 8; ++i) EXPECT_EQ(field.voxelBlock(Field::key(i, 0, 0)).blockUsage(), 0);
 }
 
-TEST(DistanceField, MovesIntoTheMiddleOfACube) {
+TEST(DistanceField, RecenteringKeepsPositionsAndDistances) {
   Field field(2);
   for (int i = 0; i < 3; ++i) field.fill(i, 0, 0, float(i));
   Vec3<float> before, after;

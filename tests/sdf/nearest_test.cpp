@@ -127,7 +127,7 @@ TEST(NearestTriangle, TellsTheInsideOfAnyClosedSolid) {
   }
 }
 
-TEST(NearestTriangle, SeesThroughWallsWithinASolid) {
+TEST(NearestTriangle, IgnoresWallsInsideASolid) {
   std::minstd_rand random;
   std::uniform_real_distribution<float> coordinate(-1, 3);
   Vec3<float> const size(1, 2, 1.5f);
@@ -256,7 +256,7 @@ TEST(NearestTriangle, FindsNoInsideWhereTheWallsOfASolidCoincide) {
   }
 }
 
-TEST(NearestTriangle, TellsTheSideOfASurfaceByItsPlanesWhereItEnds) {
+TEST(NearestTriangle, BeyondTheEndOfASurfaceItsPlaneDeterminesTheSign) {
   Search const sheet({{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}}, {{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}}});
   for (float const x : {-2.f, 0.3f, 5.f}) {
     EXPECT_GT(sheet.signedDistance({x, 0.2f, 0.5f}), 0);
@@ -264,7 +264,7 @@ TEST(NearestTriangle, TellsTheSideOfASurfaceByItsPlanesWhereItEnds) {
   }
 }
 
-TEST(NearestTriangle, IsTheSameForASinglePlaceStepByStep) {
+TEST(NearestTriangle, IsTheSameWhenFoundStepByStep) {
   using Mesh = ComputeSignedDistanceFieldOfTriangleMesh;
   auto const mesh = weldedMesh(wedgeOf({1, 1, 1}));
   ThreadPoolDebug pool(1, 250, nullptr);

@@ -83,9 +83,9 @@ inline std::vector<Corners> cutApart(std::vector<Corners> const& triangles) {
   return result;
 }
 
-/// Splits triangles like cutApart(), and fills the gaps beside the new corners with triangles. With
-/// outward = 0, the new triangles have no area. With a larger value, the new corners are moved away
-/// from the edges, and the new triangles form folds.
+/// Splits triangles like cutApart(), and fills the gaps beside the new corners with triangles. If
+/// `outward` is 0, the new triangles have no area. With a larger value, the new corners are moved
+/// away from the edges, and the new triangles form folds.
 inline std::vector<Corners> filled(std::vector<Corners> const& triangles, float outward) {
   std::vector<Corners> result;
   for (std::size_t i = 0; i < triangles.size(); ++i) {

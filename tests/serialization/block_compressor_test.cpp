@@ -84,8 +84,8 @@ TEST(BlockCompressor, BlocksBeginWithTheirLayout) {
   EXPECT_EQ(packed(LZMA, someText(65535), 1)[0], 0x06);
   EXPECT_EQ(packed(LZMA, someText(65536))[0], 0x07);
 
-  // A chunk that is stored uncompressed among compressed ones is followed by 5 zero bytes, where
-  // the LZMA properties would take the same space.
+  // Each compressed chunk begins with 5 bytes of LZMA properties. A chunk that is stored
+  // uncompressed ends with 5 zero bytes instead.
   Bytes const mixed = packed(LZMA, noise + someText(140000), 70000);
   EXPECT_EQ(firstBytes(mixed, 9), (Bytes{0x17, 0x70, 0x11, 0x01, 0x00, 0x70, 0x11, 0x01, 0x00}));
   EXPECT_EQ(std::string(&mixed[25], &mixed[25 + 70000]), noise);

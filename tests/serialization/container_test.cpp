@@ -36,7 +36,7 @@ class TemporaryFile {
 
 }  // namespace
 
-TEST(Container, HasTheseBytes) {
+TEST(Container, IsStoredInAFixedFormat) {
   OutputBuffer out;
   EXPECT_EQ(out.size(), FILE_HEADER_SIZE);
   ASSERT_TRUE(out.openChunk(TEXT, VrnUuid("22222222222222222222222222222222"), {B, A, B}));
@@ -135,7 +135,7 @@ TEST(Container, AChunkClosesOnlyWhenReadToItsEndWithTheRightChecksum) {
   }
 }
 
-TEST(Container, AWriterGoesOnAfterItsContentWasTaken) {
+TEST(Container, AWriterCanContinueAfterItsContentWasRead) {
   OutputBuffer out;
   ASSERT_TRUE(store(out, TEXT, A, "first"));
   InputBuffer first(out);

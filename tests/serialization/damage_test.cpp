@@ -39,7 +39,7 @@ struct Fixture {
 
 }  // namespace
 
-TEST(DamagedContainer, IsNotedByItsChecksum) {
+TEST(DamagedContainer, IsDetectedByItsChecksum) {
   Fixture const stored;
   for (std::size_t bit = 0; bit < stored.bytes.size() * 8; ++bit) {
     std::string damaged = stored.bytes;
@@ -79,7 +79,7 @@ TEST(DamagedContainer, IsReadSafelyEvenWhenItsChecksumsAreRight) {
   }
 }
 
-TEST(DamagedContainer, HasNoChunksThatLieWhereTheyCannot) {
+TEST(DamagedContainer, WithImpossibleChunkPositionsIsInvalid) {
   Fixture const stored;
   struct Lie {
     std::size_t field;

@@ -116,7 +116,7 @@ TEST_F(LayerFolder, HoldsTheLayersOfEachRunAndIsEmptyAfterwards) {
   }
 }
 
-TEST_F(LayerFolder, LosesNothingSilently) {
+TEST_F(LayerFolder, MissingOrDamagedFilesAreReported) {
   for (bool const isRemoved : {true, false}) {
     OpenWrap wrap(std::make_shared<StoppingPool>(6), nullptr);
     ASSERT_TRUE(wrap.setTempDir(folder));

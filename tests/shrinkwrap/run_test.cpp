@@ -162,7 +162,7 @@ TEST(ShrinkWrapRun, ClosesTheHullFarFromTheOrigin) {
   }
 }
 
-TEST(ShrinkWrapRun, TellsWhatCannotBeWrapped) {
+TEST(ShrinkWrapRun, FailsForInputThatCannotBeWrapped) {
   VoxelShrinkWrap nothing(1, nullptr), noSize(1, nullptr);
   EXPECT_EQ(nothing.continueRun(), -1) << "before it is set up";
   EXPECT_EQ(nothing.run({}), 0);

@@ -92,7 +92,7 @@ TEST(ShrinkWrapSetUp, MakesFlatGridsForFlatInputOnly) {
   EXPECT_FALSE(deep.initialize(Box({}, {10, 40, 1.5f}), {}, true));
 }
 
-TEST(ShrinkWrapSetUp, AnswersForVoxelsAndTheirNeighbours) {
+TEST(ShrinkWrapSetUp, StatesAndNeighboursOfVoxelsCanBeRead) {
   OpenWrap wrap(1, nullptr);
   ASSERT_TRUE(wrap.initialize(Box({}, {30, 10, 10}), {}, false));
   ASSERT_EQ(wrap.size(), Vec3<int>(64, 32, 32));
@@ -111,7 +111,7 @@ TEST(ShrinkWrapSetUp, AnswersForVoxelsAndTheirNeighbours) {
                        wrap.voxelAddress(63, 1, 5), wrap.voxelAddress(63, 0, 6)}));
 }
 
-TEST(ShrinkWrapRecords, PackListsOfVoxelsAndGiveThemBackSorted) {
+TEST(ShrinkWrapRecords, PackListsOfVoxelsAndReturnThemSorted) {
   OpenWrap wrap(1, nullptr);
   std::vector<short> const single = {77}, mixed = {9, 3, 32767, 5};
   std::vector<short> many;
@@ -133,7 +133,7 @@ TEST(ShrinkWrapRecords, PackListsOfVoxelsAndGiveThemBackSorted) {
   }
 }
 
-TEST(ShrinkWrapRecords, KeepWhatJobsFindForEachBlock) {
+TEST(ShrinkWrapRecords, KeepTheVoxelsThatJobsFindInEachBlock) {
   OpenWrap wrap(1, nullptr);
   ASSERT_TRUE(wrap.initialize(Box({}, {30, 10, 10}), {}, false));
   wrap.setCompressionLevel(3);

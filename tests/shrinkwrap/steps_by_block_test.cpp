@@ -394,7 +394,7 @@ TEST(StepsByBlock, ChangeTheSameVoxelsAsTheRun) {
   }
 }
 
-TEST(Steps, LookOnlyAtTheBlocksThatAreListed) {
+TEST(Steps, ChangeOnlyTheListedBlocks) {
   for (auto const step :
        {&HostWrap::penetrate, &HostWrap::removeAtOuterVoid, &HostWrap::fillGaps}) {
     HostWrap wrap(1, nullptr);

@@ -146,7 +146,7 @@ TEST(InputTriangles, LeaveOutTheFewWithACornerFarBeyondAllOthers) {
   }
 }
 
-TEST(Triangles, AreMarkedByManyThreadsWithAMutexForEachBlock) {
+TEST(Triangles, CanBeMarkedByManyThreadsWithAMutexForEachBlock) {
   OpenWrap whole(1, nullptr), singly(4, nullptr);
   Soup const soup = randomSoup(8, 300, 60, 25);
   for (OpenWrap* const wrap : {&whole, &singly}) {

@@ -40,7 +40,7 @@ TEST(OuterVoid, IsWhatTheSeedsReachThroughFaces) {
   }
 }
 
-TEST(Dilation, GrowsGeometryThroughFacesAndTellsTheFormerVoids) {
+TEST(Dilation, GrowsGeometryThroughFacesAndReturnsTheVoxelsOfFormerVoids) {
   for (bool const isFlat : {false, true}) {
     OpenWrap wrap(3, nullptr);
     ASSERT_TRUE(wrap.initialize({{}, {70, 40, isFlat ? 1.f : 20.f}}, {}, isFlat));

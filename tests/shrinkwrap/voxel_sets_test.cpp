@@ -64,7 +64,7 @@ std::set<std::vector<long long>> contents(OpenWrap::VoxelSets const& sets) {
   return all;
 }
 
-TEST(VoxelSets, AreThePiecesOfTheLastLayerFoundAtOnceOrByBlock) {
+TEST(VoxelSets, AreTheComponentsOfTheLastLayerWhetherFoundTogetherOrByBlock) {
   for (bool const isFlat : {false, true}) {
     OpenWrap whole(2, nullptr), byBlock(1, nullptr);
     for (OpenWrap* const wrap : {&whole, &byBlock}) {
@@ -129,7 +129,7 @@ TEST(PackedLists, AreStoredLikePlainOnes) {
   EXPECT_EQ(fromLayer, plain);
 }
 
-TEST(PackedLists, HoldVoxelsOfLongGrids) {
+TEST(PackedLists, CanHoldVoxelsWithLargeCoordinates) {
   OpenWrap::VoxelSet set = {{1900000, 5, 2}, {70000, 5, 2}, {3, 2000000, 1}, {9, 9, 1}};
   OpenWrap::compressUSVoxelPosList(set, 3);
   OpenWrap::uncompressUSVoxelPosList(set);

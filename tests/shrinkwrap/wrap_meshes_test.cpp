@@ -74,7 +74,7 @@ TEST(WrapMesh, EnclosesAsMuchAsItsVoxels) {
   }
 }
 
-TEST(WrapMesh, ShowsEitherSideAndTheClippedPart) {
+TEST(WrapMesh, CanBeLimitedToAStateOrABox) {
   auto const wrap = wrapOf({{5, 5, 5}, {40, 5, 5}});
   wrap->setState(6, 5, 5, 1, 0);
   auto const numTriangles = [&](auto const& get) {
@@ -96,7 +96,7 @@ TEST(WrapMesh, ShowsEitherSideAndTheClippedPart) {
   EXPECT_EQ(numTriangles([&](RawMesh& m) { flat->getWrapMesh(m, false, false); }), 20u);
 }
 
-TEST(WrapQueries, TranslateBetweenPlacesAndVoxels) {
+TEST(WrapQueries, ConvertBetweenPositionsAndVoxels) {
   auto const wrap = wrapOf({{5, 6, 7}});
   Vec3<float> const origin = wrap->m_gridOrigin;
   Vec3<float> center, corner;

@@ -216,7 +216,7 @@ TEST(DelaunayMesh, AddsAVertexWhereSegmentsCross) {
   EXPECT_EQ(mesh.getVertex(5), nullptr);
 }
 
-TEST(DelaunayMesh, LaysRepeatedSegmentsOnce) {
+TEST(DelaunayMesh, InsertsRepeatedSegmentsOnce) {
   DelaunayMesh mesh;
   fill(mesh, {{0, 0}, {1, 0}, {2, 0}, {1, 1}}, {{0, 2}, {2, 0}, {0, 2}, {3, 3}, {0, 99}});
   mesh.delaunay();
@@ -228,7 +228,7 @@ TEST(DelaunayMesh, LaysRepeatedSegmentsOnce) {
   }
 }
 
-TEST(DelaunayMesh, DropsDoublesAndWhatIsNoNumber) {
+TEST(DelaunayMesh, DropsDuplicateVerticesAndVerticesThatAreNotNumbers) {
   DelaunayMesh mesh;
   fill(mesh, {{0, 0}, {NO_NUMBER, 1}, {1, 0}, {0, 0}, {0, 1}, {1, 1}, {1, 1}, {0.5, 0.1}});
   mesh.removeVertex(7);
@@ -312,7 +312,7 @@ TEST(DelaunayMesh, IsTheSameInEveryUnitOfLength) {
   }
 }
 
-TEST(DelaunayMesh, WalksFromEdgeToEdge) {
+TEST(DelaunayMesh, EdgesAroundAVertexCanBeVisitedInBothDirections) {
   DelaunayMesh mesh;
   fill(mesh, {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0.5, 0.4}});
   mesh.delaunay();

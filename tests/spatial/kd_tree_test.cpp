@@ -208,7 +208,7 @@ TEST(KdTree, StaysShallowWhenPointsComeInOrder) {
   }
 }
 
-TEST(KdTree, HintsFromBeforeOtherInsertionsDoNoHarm) {
+TEST(KdTree, HintsFromEarlierSearchesStayValidAfterInsertions) {
   GridPoints<Vec3<float>> gridPoint;
   Points points;
   Tree tree(SPLIT_MIDPOINT, 4, &points, false);
@@ -264,7 +264,7 @@ struct pxg::geometry::PointAccess<Landmark> {
 
 namespace {
 
-TEST(KdTree, SkipsFreePlacesAndReadsRecordsByTheirPoint) {
+TEST(KdTree, SkipsFreeSlotsAndAcceptsRecordsThatContainAPoint) {
   HalfFreeArray const array = {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}}};
   KdTreeDSAndSearcher<Vec3<float>, HalfFreeArray const> tree(1, &array, true);
   EXPECT_EQ(tree.nearest({3.2f, 0, 0}, FAR), 4);

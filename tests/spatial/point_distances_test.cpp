@@ -174,7 +174,7 @@ TEST(PointDistances, SegmentPairsAreMeasuredAtTheirNearestPlaces) {
   EXPECT_EQ(overlap, (std::array<float, 3>{0, 0.5f, 0}));
 }
 
-TEST(PointDistances, SizesMakeNoDifference) {
+TEST(PointDistances, AreCorrectForShapesOfAnySize) {
   for (float const unit : {1e-6f, 1.f, 1e8f}) {
     Vec3<float> const start(-unit, 0, 0), along(2 * unit, 0, 0), across(0, 2 * unit, 0);
     float t;

@@ -70,7 +70,7 @@ TEST(PolygonTriangulators, FillLoopsOfBothDirectionsAndLeaveHolesOut) {
   EXPECT_NEAR(areaBetween({&bowTie}), 13.5, 1e-12);
 }
 
-TEST(PolygonTriangulators, MeasureTheAreaWhereCornersAreMapped) {
+TEST(PolygonTriangulators, MeasureTheAreaAfterMappingTheCorners) {
   struct Stretched : PolygonTessellator {
     using PolygonTessellator::PolygonTessellator;
     void mapVertex(Vec3<double>& corner) override { corner = {corner.x, 0, 3 * corner.y}; }

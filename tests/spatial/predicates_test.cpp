@@ -19,7 +19,7 @@ struct Arithmetic : DelaunayPredicates {
 
 int sign(auto x) { return (x > 0) - (x < 0); }
 
-TEST(DelaunayPredicates, KeepWhatRoundingTakesFromSumsAndProducts) {
+TEST(DelaunayPredicates, ComputeTheRoundingErrorsOfSumsAndProducts) {
   double const next = 1 + 0x1p-52;
   double x, y;
   Arithmetic::Two_Sum(1, 0x1p-60, x, y);
@@ -85,7 +85,7 @@ TEST(DelaunayPredicates, GiveTheTrueSignNextToALineAndACircle) {
   EXPECT_GT(numCircleZeros, 1000);
 }
 
-TEST(DelaunayPredicates, SeeALastBitThatTheDifferencesLose) {
+TEST(DelaunayPredicates, AreExactWhereDifferencesAreRounded) {
   // Moves the corner (0, 0) of the unit square by so little that the rounded differences from the
   // other corners stay the same.
   double const a[] = {1, 0}, b[] = {1, 1}, c[] = {0, 1};

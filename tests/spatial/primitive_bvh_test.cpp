@@ -51,7 +51,7 @@ struct BvhOf : testing::Test {};
 using VectorTypes = testing::Types<Vec2<float>, Vec2<double>, Vec3<float>, Vec3<double>>;
 TYPED_TEST_SUITE(BvhOf, VectorTypes);
 
-TYPED_TEST(BvhOf, FindsEveryBoxNearAPointOnceFromRightToLeft) {
+TYPED_TEST(BvhOf, FindsEveryBoxNearAPointOnceInReverseOrder) {
   using V = TypeParam;
   auto const boxes = randomBoxes<V>(700);
   for (int method : {0, 1, 2, -1}) {

@@ -6,7 +6,7 @@ namespace {
 
 using pxg::geometry::RecordPool;
 
-TEST(RecordPool, HandsOutFreedRecordsFirstAndTheSameOnesAfterAReset) {
+TEST(RecordPool, ReusesFreedRecordsFirstAndReturnsTheSameRecordsAfterAReset) {
   RecordPool pool(20, 3, 8);
   EXPECT_TRUE(pool.itemStart().stop());
   std::vector<void*> records;

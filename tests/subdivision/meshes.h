@@ -75,7 +75,7 @@ inline std::vector<Triangle> latticeTriangles(unsigned int n) {
   return triangles;
 }
 
-/// Triangles around a tip at (0, 0, 1). If isClosed is false, the last one is missing.
+/// Triangles around a tip at (0, 0, 1). If `isClosed` is false, the last one is missing.
 inline Sqrt3Mesh fan(unsigned int valence, bool isClosed) {
   std::vector<Vec3<float>> points = {{0, 0, 1}};
   std::vector<Triangle> triangles;

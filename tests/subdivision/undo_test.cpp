@@ -33,7 +33,7 @@ bool isSound(Sqrt3Mesh const& mesh) {
   return isSound;
 }
 
-TEST(Undo, EachStepBackGivesTheMeshThatWasThere) {
+TEST(Undo, EachStepBackRestoresTheFormerMesh) {
   std::minstd_rand random(1);
   Sqrt3Mesh const starts[] = {octahedron(),
                               torus(5, 4),

@@ -74,7 +74,7 @@ TEST(SurfaceCuts, EndsAreMetWithinTheTolerance) {
   }
 }
 
-TEST(SurfaceCuts, WeightsGoWithThePartThatNeedsThem) {
+TEST(SurfaceCuts, WeightsAreDroppedWhereThePartDoesNotNeedThem) {
   Surface surface = makeSheet(2, {{0, 1, 2}, {3, 2, 3}}, 1, {{0, 1}, {2, 2}}, false);
   surface.setPoint(4, 1, {9, 9, 9}, 2);
   EXPECT_TRUE(surface.isRational());
@@ -102,7 +102,7 @@ TEST(SurfaceCuts, RangesCrossTheSeamsOfATorus) {
   }
 }
 
-TEST(SurfaceCuts, AFullTurnIsTheWholeSurfaceWhereverItStarts) {
+TEST(SurfaceCuts, ARangeOfAFullPeriodIsTheWholeSurfaceWhereverItStarts) {
   Surface ball = makeBall(1);
   ball.reparametrizeU(0, 2 * PI);
   std::mt19937 random(1);
@@ -113,7 +113,7 @@ TEST(SurfaceCuts, AFullTurnIsTheWholeSurfaceWhereverItStarts) {
   }
 }
 
-TEST(SurfaceCuts, AcrossTheSeamASurfaceStaysItself) {
+TEST(SurfaceCuts, ARangeAcrossTheSeamKeepsTheShape) {
   Surface ball = makeBall(1);
   // Gives the surface irregular knots along v. Otherwise control points in the wrong order wouldn't
   // be noticed.
@@ -140,7 +140,7 @@ TEST(SurfaceCuts, AcrossTheSeamASurfaceStaysItself) {
   EXPECT_EQ(part.domainRangeU(), Vec2<double>(2, 3));
 }
 
-TEST(SurfaceCuts, TinyStripsGoAndTheSideStays) {
+TEST(SurfaceCuts, TinyStripsAreRemovedAndTheSideStaysInPlace) {
   // A surface of degree 2 with two narrow strips at its first side along u.
   Knots const u{{0, 5e-5, 9e-5, 1}, {3, 1, 2, 3}}, v{{0, 1}, {3, 3}};
   Surface sheet = makeSheet(2, u, 2, v, false);

@@ -93,7 +93,7 @@ TEST(SurfaceDefinition, OpenEndsAreClampedAndKeepTheShape) {
   }
 }
 
-TEST(SurfaceDefinition, WeightsAreKeptWhileOneOfThemMatters) {
+TEST(SurfaceDefinition, WeightsAreKeptWhileOneOfThemDiffersFromOne) {
   NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   surface.setPoint(1, 1, {1, 1, 3}, 1);
   EXPECT_FALSE(surface.isRational());
@@ -109,7 +109,7 @@ TEST(SurfaceDefinition, WeightsAreKeptWhileOneOfThemMatters) {
   EXPECT_EQ(at(surface, 1, 1), (Vec{1, 1, 3}));
 }
 
-TEST(SurfaceDefinition, AnswersGivenDuringAnEditAreFoundAnewAtItsEnd) {
+TEST(SurfaceDefinition, ValuesComputedDuringAnEditAreComputedAgainAfterIt) {
   NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   surface.enableEvaluation(ALL_FEATURES);
   surface.beginEdit();
@@ -121,7 +121,7 @@ TEST(SurfaceDefinition, AnswersGivenDuringAnEditAreFoundAnewAtItsEnd) {
   EXPECT_GT(surface.numSamplesU(0.1), 5);
 }
 
-TEST(SurfaceDefinition, FeaturesAreReportedOnceAndFollowEveryChange) {
+TEST(SurfaceDefinition, EnablingReportsOnlyNewFeaturesWhichFollowEveryChange) {
   NURBSSurface surface = makePatch({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   EXPECT_EQ(surface.enableEvaluation(ParametricBase::EVAL_NURBS), 1);
   EXPECT_EQ(surface.enableEvaluation(ALL_FEATURES), 0x106);
@@ -161,7 +161,7 @@ TEST(SurfaceDefinition, PrintsItsPointsAndKnots) {
             "u: (0|2  1|2)\nv: (0|2  1|2)\n");
 }
 
-TEST(SurfaceDefinition, ASurfaceIsEmptyAndOfUseAfterItsContentsWentElsewhere) {
+TEST(SurfaceDefinition, AMovedFromSurfaceIsEmptyAndCanBeUsedAgain) {
   NURBSSurface ball = makeBall(1);
   ball.enableEvaluation(NURBSSurface::EVAL_BEZIER);
   NURBSSurface const taken = std::move(ball);

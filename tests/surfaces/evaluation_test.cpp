@@ -164,7 +164,7 @@ TEST(SurfaceEvaluation, ParametersOutsideTheDomainAreContinuedOrWrapped) {
   }
 }
 
-TEST(SurfaceEvaluation, TransformsApplyTheOwnOneFirst) {
+TEST(SurfaceEvaluation, TheTransformOfTheSurfaceIsAppliedBeforeThatOfTheShell) {
   NURBSSurface surface = makeBall(2);
   auto const own = NURBSSurface::createEvalTransform(), shell = NURBSSurface::createEvalTransform();
   own->matrix().setAxisRotation({0, 0, 1}, 90, true);

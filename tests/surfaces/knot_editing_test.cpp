@@ -96,7 +96,7 @@ TEST(SurfaceEditing, AnInsertedKnotCanBeRemovedAgain) {
   EXPECT_EQ(edited.numKnotsU(), 2);
 }
 
-TEST(SurfaceEditing, SurplusCopiesGoWhereTheShapeAllowsIt) {
+TEST(SurfaceEditing, SurplusKnotCopiesAreRemovedWhereTheShapeAllowsIt) {
   Surface const torn = variedSheets().back();
   Surface edited = torn;
   edited.limitKnotMultiplicity(1e-9);

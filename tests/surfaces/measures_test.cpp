@@ -71,7 +71,7 @@ TEST(SurfaceMeasures, AreasAreThoseOfKnownShapes) {
   EXPECT_FALSE(makeBall(1e6).isDegenerated(1e-12));
 }
 
-TEST(SurfaceMeasures, TheConeHoldsAllNormals) {
+TEST(SurfaceMeasures, TheNormalConeContainsAllNormals) {
   Vec axis;
   double angle;
   makePatch({}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}).normalCone(axis, angle, 0.1);
@@ -86,7 +86,7 @@ TEST(SurfaceMeasures, TheConeHoldsAllNormals) {
   EXPECT_EQ(axis, Vec());
 }
 
-TEST(SurfaceMeasures, EqualityComparesBothCounts) {
+TEST(SurfaceMeasures, SurfacesWithRowsOfDifferentLengthsAreNotEqual) {
   Knots const few{{0, 1}, {3, 3}}, many{{0, 1}, {4, 4}};
   Surface const sheet = makeSheet(2, few, 2, few);
   Surface other = sheet;

@@ -177,7 +177,7 @@ TEST(ClosestPointOnASurface, IsFoundBeyondTheSeamOfAPeriodicSurface) {
   Random random;
   Surface const torus = makeTorus();
   Surface const cylinder = Surface::createCone({}, {1, 0, 0}, {0, 1, 0}, 10, 10, 0, 0, 5);
-  // Half of a cylinder, which still has the period of the whole one.
+  // About half of a cylinder, which still has the period of the whole one.
   Surface half = cylinder;
   half.trimRangeU(1, 4);
   half.setPeriodicU(true, cylinder.periodU());
@@ -205,7 +205,7 @@ TEST(ClosestPointOnASurface, IsFoundBeyondTheSeamOfAPeriodicSurface) {
   }
 }
 
-TEST(ClosestPointOnASurface, LiesOnAPlaneBeyondTheEdgesOfARectangleAlone) {
+TEST(ClosestPointOnASurface, MayLieOutsideTheEdgesOnlyForRectangles) {
   Surface const rectangle = makePatch({}, {2, 0, 0}, {0, 1, 0}, {2, 1, 0});
   Found found = find(rectangle, {5, -1, 3});
   EXPECT_EQ(found.uv, Uv(2.5, -1));

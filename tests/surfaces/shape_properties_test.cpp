@@ -42,7 +42,7 @@ TEST(SurfaceSides, ThePolesOfABallAreCollapsed) {
   EXPECT_EQ(v, 2);
 }
 
-TEST(SurfaceSides, ClosednessKeepsItsFirstAnswer) {
+TEST(SurfaceSides, WhetherASurfaceIsClosedIsRememberedUntilReset) {
   EXPECT_TRUE(makeBall(1).isClosedU(1e-4));
   EXPECT_FALSE(makeBall(1).isClosedV(1e-4));
   // Two opposite sides of this surface are 0.05 apart.

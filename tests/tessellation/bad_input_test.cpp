@@ -94,7 +94,7 @@ TEST(BodyTessellator, WhereNoFaceCanBeMeshedTheGlobalMeshIsEmpty) {
   EXPECT_EQ(result.global->numTriangles(), 0u);
 }
 
-TEST(BodyTessellator, AWallLowerThanTheMergeDistanceLeavesTheLidsAsTheyAre) {
+TEST(BodyTessellator, AWallLowerThanTheMergeDistanceDoesNotChangeTheLids) {
   TessellatorConfig config;
   config.setMergePointsEpsilon(0.01);
   Tessellation const coin = tessellate(makeCylinder(10, 0.005), config);
@@ -106,7 +106,7 @@ TEST(BodyTessellator, AWallLowerThanTheMergeDistanceLeavesTheLidsAsTheyAre) {
 
 /// A corner at 1e18 makes a face so large that no mesh can be within the distance limit. The run
 /// must still end in a short time.
-TEST(BodyTessellator, ACornerFarOutDoesntHoldTheOthersUp) {
+TEST(BodyTessellator, ACornerFarAwayDoesNotPreventTheMeshesOfOtherFaces) {
   Body body = makeBox();
   linkAll(body);
   body.face(2)->surface()->setPoint(0, 0, {1e18, 0, 1e18}, 1);
@@ -131,7 +131,7 @@ TEST(BodyTessellator, ASurfaceOfInfiniteLengthIsSampledFromEndToEnd) {
   }
 }
 
-TEST(BodyTessellator, LinksThatNoLongerFitDontCount) {
+TEST(BodyTessellator, LinksThatNoLongerFitAreIgnored) {
   auto const segment = [](Body& body, int face, int index) {
     return body.face(face)->trimmingLoop(0)->segment(index);
   };

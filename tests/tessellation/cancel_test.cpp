@@ -11,8 +11,8 @@
 namespace pxg::geometry {
 namespace {
 
-/// A reporter that says "cancel" when it is asked for the n-th time, where n is atQuestion. It also
-/// checks that no step is larger than the announced range.
+/// A reporter that cancels the run when it is asked for the n-th time, where n is `atQuestion`, and
+/// each time after that. It also checks that no step is larger than the announced range.
 class Canceller : public ProgressReporter {
  public:
   explicit Canceller(int atQuestion) : m_left(atQuestion) {}
@@ -107,7 +107,7 @@ TEST(BodyTessellator, AReporterThatThrowsLeavesLinesAndPointsAsTheyAre) {
   }
 }
 
-TEST(BodyTessellator, ThreadsStayWithinTheRangeOfEachStage) {
+TEST(BodyTessellator, ReportedStepsStayWithinTheRangeOfEachStage) {
   Body body = makePlateWithHoles(2, 20);
   linkAll(body);
   Tessellation const result = withEmptyMeshes(body);

@@ -38,7 +38,7 @@ TEST(BodyTessellator, AnyNumberOfThreadsGivesTheSameMesh) {
   }
 }
 
-TEST(BodyTessellator, SegmentsLinkedAfterARunMeetInTheirCornersOnAnyNumberOfThreads) {
+TEST(BodyTessellator, SegmentsLinkedAfterARunGiveTheSameMeshOnAnyNumberOfThreads) {
   constexpr int N = 30;
   std::string expected;
   for (int const numThreads : {1, 8, 8, 8, 8}) {

@@ -143,7 +143,7 @@ TEST(BodyTessellator, HolesLeaveTheMeshesOfBentFacesWithinTheDistance) {
   }
 }
 
-TEST(BodyTessellator, BodiesCloseWhereverTheyAreAndHoweverTheirFacesStand) {
+TEST(BodyTessellator, BodiesAreClosedInAnyPositionUnitAndOrderOfFaces) {
   Vec3<double> const origin, far(1e5, 1e5, 0);
   struct {
     char const* name;
@@ -193,7 +193,7 @@ TEST(BodyTessellator, FacesOfAPeriodicSurfaceMayLieAcrossItsSeamAndBeyond) {
   }
 }
 
-TEST(BodyTessellator, FacesCloseThatDivideTheirCommonEdgeDifferently) {
+TEST(BodyTessellator, FacesThatDivideTheirSharedEdgeDifferentlyAreClosed) {
   // Divides the upper face of a box into two parts. Each part has its own version of the line
   // between them, which runs from x = 4 to x = 0.
   using Line = Array<Vec2<double>>;
@@ -325,7 +325,7 @@ TEST(BodyTessellator, BodiesBecomeTheSameMeshInAnyUnitHoweverCoarseThatIs) {
   }
 }
 
-TEST(BodyTessellator, NoLengthIsFixed) {
+TEST(BodyTessellator, TheMeshDoesNotDependOnTheUnit) {
   // Multiplying by a power of two changes no digit of a number. So the mesh can change only if the
   // code uses a length that doesn't scale with the unit.
   for (auto const& make : {+[] { return makeBall(); }, +[] { return makePotato(10); },
@@ -359,7 +359,7 @@ TEST(BodyTessellator, NoLengthIsFixed) {
   }
 }
 
-TEST(BodyTessellator, OnlyLinesThroughABumpBecomeMore) {
+TEST(BodyTessellator, SampleLinesAreAddedOnlyThroughABump) {
   // Returns count x count flat patches of 25 by 25. The first one has a bump.
   auto const makeNetwork = [](int count) {
     constexpr int N = 7;
@@ -387,7 +387,7 @@ TEST(BodyTessellator, OnlyLinesThroughABumpBecomeMore) {
   EXPECT_LT(tessellate(makeNetwork(6), config).global->numTriangles(), 2 * alone);
 }
 
-TEST(BodyTessellator, OneSteepPlaceLeavesTheRestOfItsSurfaceCoarse) {
+TEST(BodyTessellator, ASingleSteepBumpLeavesTheRestOfTheSurfaceCoarse) {
   constexpr int N = 40;
   Array<Vec3<double>> points;
   for (int j = 0; j < N; ++j) {

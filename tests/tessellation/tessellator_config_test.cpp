@@ -37,7 +37,7 @@ TEST(TessellatorConfig, TakesZeroAsNoLimitAndKeepsAllOtherValues) {
   }
 }
 
-TEST(TessellatorConfig, KeepsTheCosineAndTheSquareInStep) {
+TEST(TessellatorConfig, UpdatesTheCosineAndTheSquareWithTheirValues) {
   TessellatorConfig config;
   EXPECT_EQ(config.maxNormalAngleCos(), -1);
   EXPECT_EQ(config.sqrPointEpsilon(), 1e-8);
@@ -52,7 +52,7 @@ TEST(TessellatorConfig, KeepsTheCosineAndTheSquareInStep) {
   EXPECT_EQ(TessellatorConfig(config).sqrPointEpsilon(), 1e-6);
 }
 
-TEST(TessellatorConfig, CopiesAllButTheUnusedSwitch) {
+TEST(TessellatorConfig, CopiesEverythingExceptRelaxSurfaceSamples) {
   TessellatorConfig relaxed, target;
   relaxed.setRelaxSurfaceSamples(true);
   relaxed.setMaxDist(7);
@@ -82,7 +82,7 @@ TEST(TessellatorConfig, IsEqualWhenFacesAreSampledAlike) {
   EXPECT_FALSE(equals(&C::setQuality, 3));
 }
 
-TEST(TessellatorConfig, GivesSamplingSoundLimitsWhateverItHolds) {
+TEST(TessellatorConfig, InvalidLimitsAreReplacedForSampling) {
   for (double const value : {-1.0, NO_NUMBER}) {
     TessellatorConfig config;
     config.setMaxDist(value);

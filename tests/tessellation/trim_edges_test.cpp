@@ -127,7 +127,7 @@ TEST(BodyTessellator, ADrilledNeedleIsClosedInMetres) {
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 0u);
 }
 
-TEST(BodyTessellator, ASeamIsClosedThoughItsSidesAreDividedALittleBesideEachOther) {
+TEST(BodyTessellator, ASeamIsClosedEvenIfItsSidesAreDividedAtSlightlyDifferentPoints) {
   for (double const gap : {3e-7, 1e-6, 3e-6}) {
     Body body = makeCylinder(5, 10);
     Body::Face& wall = *body.face(0);
@@ -185,13 +185,13 @@ TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   EXPECT_EQ(MeshFacts(*tessellate(body, config).global).numOpenEdges, 6u);
 }
 
-TEST(BodyTessellator, AWallWhoseTrianglesCollapseLeavesTheLids) {
+TEST(BodyTessellator, AWallWhoseTrianglesCollapseDoesNotRemoveTheLids) {
   Body body = makeCylinder(5, 1e-7);
   linkAll(body);
   EXPECT_NEAR(MeshFacts(*tessellate(body, {}).global).area, 2 * 25 * pi, 5);
 }
 
-TEST(BodyTessellator, AWallThatASeamOrAnEdgeTouchesTurnsItsDiagonal) {
+TEST(BodyTessellator, AWallStaysClosedWhereASeamOrAnEdgeTouchesIt) {
   for (Body body : {makeCylinder(5, 10), makePrism({{5, 0}, {-5, 5}, {-5, -5}}, 10)}) {
     int const numFaces = body.numFaces();
     double const volume = MeshFacts(*tessellate(body).global).volume;
@@ -217,7 +217,7 @@ TEST(BodyTessellator, TrianglesDontOverlapWhereACornerTouchesALine) {
   EXPECT_NEAR(MeshFacts(*tessellate(body, config).global).area, 13, 1e-4);
 }
 
-TEST(BodyTessellator, SamplesOfASegmentAreRefinedToTheDistanceAndFoundOnesStandInOrder) {
+TEST(BodyTessellator, SegmentSamplesKeepWithinTheDistanceAndInsertedOnesAreInOrder) {
   struct Sampler : BodyTessellator {
     using BodyTessellator::BodyTessellator;
     using BodyTessellator::getAdaptiveSegmentParametrization;

@@ -156,7 +156,7 @@ TEST(StoredGrid, HasAFixedForm) {
   EXPECT_EQ(stream.str().size(), 39u + 12 + 13 + 1);
 }
 
-TEST(StoredGrid, IsReadWithoutTheLayersThatTheReaderDoesNotKnow) {
+TEST(StoredGrid, LayersUnknownToTheReaderAreSkipped) {
   Grid grid;
   grid.fill(grid.block(1, 2, 3), 2);
   std::stringstream stream(grid.stored());
@@ -169,7 +169,7 @@ TEST(StoredGrid, IsReadWithoutTheLayersThatTheReaderDoesNotKnow) {
   EXPECT_NEAR(static_cast<HalfField*>(block.fieldPtr(layer))->getValue(5), -1, 0.01);
 }
 
-TEST(DamagedGrid, IsNotedByTheChecksumsOfItsSections) {
+TEST(DamagedGrid, IsDetectedByTheChecksumsOfItsSections) {
   Grid grid;
   grid.fill(grid.block(1, 2, 3), 2);
   std::string const payload = grid.stored();

@@ -18,7 +18,7 @@ using Factory = LayerFactory<VoxelBlock2StatesField>;
 
 }  // namespace
 
-TEST(VoxelGrid, HandsOutSixtyFourLayers) {
+TEST(VoxelGrid, HasRoomForSixtyFourLayers) {
   OpenGrid grid;
   auto const factory = std::make_shared<Factory>();
   for (unsigned int i = 0; i < 64; ++i)
@@ -71,7 +71,7 @@ TEST(VoxelGrid, MakesBlocksAndFieldsWhenTheyAreAskedFor) {
   EXPECT_EQ(grid.fieldLayerId(layerGuid(0)), factory->layer);
 }
 
-TEST(VoxelGrid, KnowsItsClassesOfBlocks) {
+TEST(VoxelGrid, RegistersEachBlockClassOnce) {
   OpenGrid grid;
   auto const factory = std::make_shared<SemiSparseVoxelGrid::VoxelBlockFactory>(grid);
   EXPECT_FALSE(grid.registerVoxelBlock(VoxelBlock::m_voxelBlockClassId, factory));
@@ -169,7 +169,7 @@ TEST(VoxelBlock, IsUnpackedWhileItHasUsers) {
   EXPECT_FALSE(field->isCompressed()) << "nobody knows how many users there are";
 }
 
-TEST(VoxelBlock4States, ForgetsItsFieldWhenThatIsRemoved) {
+TEST(VoxelBlock4States, HasNoFieldAfterItsFieldWasDeleted) {
   OpenGrid grid;
   VoxelBlock4States block(grid, 4);
   EXPECT_TRUE(block.setState(short(7), 2, 0));

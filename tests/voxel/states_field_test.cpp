@@ -109,7 +109,7 @@ TYPED_TEST(StatesFieldTest, NeedsNoMemoryWhenAllVoxelsAgree) {
   EXPECT_EQ(stored(field), std::string("\0\0\0", 3));
 }
 
-TYPED_TEST(StatesFieldTest, IsReadWithCountsThatAreTrue) {
+TYPED_TEST(StatesFieldTest, CorrectsWrongCountsWhenItIsRead) {
   TypeParam field, copy;
   setState(field, 7, 1, 0);
   std::string bytes = stored(field);
