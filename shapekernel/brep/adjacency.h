@@ -10,4 +10,8 @@ enum Result : int {
   SAME_DIRECTION = 2,  // the curves are the same edge and run in the same direction
 };
 
+/// The usual value of the argument numSamples: both ends of each curve and three points between
+/// them are compared.
+inline constexpr int NUM_SAMPLES = 5;
+
 }  // namespace pxg::geometry::adjacency

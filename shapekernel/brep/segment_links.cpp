@@ -42,10 +42,11 @@ void Face::fixCorruptSegmentNeighbors(double const& tolerance) {
     TrimLoopSegment* const neighbor = segment.neighbor();
     if (!neighbor) return;
     double sqrDeviation = 0;
-    int const adjacency = neighbor->neighbor() == &segment && neighbor->face()
-                              ? checkAdjacency(&segment, segment.surface(), neighbor,
-                                               neighbor->surface(), tolerance, sqrDeviation, 5)
-                              : adjacency::DIFFERENT;
+    int const adjacency =
+        neighbor->neighbor() == &segment && neighbor->face()
+            ? checkAdjacency(&segment, segment.surface(), neighbor, neighbor->surface(), tolerance,
+                             sqrDeviation, adjacency::NUM_SAMPLES)
+            : adjacency::DIFFERENT;
     if (adjacency == adjacency::DIFFERENT) {
       segment.setNeighbor(nullptr);
     } else {

@@ -238,6 +238,13 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool tessellateIntoMultipleMeshes(ThreadPool* pool) const;
 
   // surface_sampling.cpp
+  /// Groups the faces whose surfaces are connected through surface rows. Returns a list of faces
+  /// for each new group; it is empty if the group was joined with another one.
+  ///
+  /// bucketOf holds the group of each face, or null. A second call, for the other direction, joins
+  /// the groups of the first. `mark` receives the first face of each row. Surfaces that are marked
+  /// in doneSame are skipped. Those that the call has handled are marked: in doneSame, or in
+  /// doneOther if u and v are exchanged there.
   std::list<std::shared_ptr<Array<int>>> createSurfaceBuckets(
       Array<std::shared_ptr<Array<int>>>& bucketOf, BitField& mark, BitField& doneSame,
       BitField& doneOther, bool alongV) const;
@@ -250,8 +257,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                               TessellatorConfig const& config) const;
 
   // line_selection.cpp
+  /// Selects samples from the fine parameters of a surface row and stores them in its records. With
+  /// splitAtBreaks, the curvatures of the lines help to distribute the samples, and rows are
+  /// divided at knots where the curvature changes strongly. Trim segments have no curvatures, so
+  /// they are sampled without splitAtBreaks.
   void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
+  /// Selects samples so that the lines of a surface row are no longer between them than the largest
+  /// length for arc-length samples.
   void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row) const;
   // Makes the last chord between selected fine samples longer if it is much shorter than the one
   // before. For this, the selected samples are moved back. `indices` lists them.
@@ -303,14 +316,23 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void insertUvCutSegmentIntersections(TrimLoopSegment const* segment, double eps) const;
 
   // segment_sampling.cpp
+  /// Projects the inner samples of a neighbour onto a segment, and merges each with samples at the
+  /// same position. With takeAll, all of them are projected and become mandatory. Otherwise those
+  /// that the neighbour got from this segment are left out.
   void insertSamplesFromNeighborSegment(TrimLoopSegment const* segment,
                                         TrimLoopSegment const* neighbor,
                                         bool segmentOnDomainBoundary, bool takeAll, double eps,
                                         TessellatorConfig const& config) const;
+  /// Inserts a sample into a list that is ordered by parameter. The search for its position begins
+  /// at `hint` and goes towards the end, or towards the beginning with `reverse`. Then `hint` is
+  /// the sample from which the search for the next one can begin.
   void insertFoundSegmentSample(SegmentSamples& samples, SegmentSamples::iterator& hint,
                                 Face::TrimLoopSegmentSample const& sample,
                                 bool const& reverse) const;
+  /// Removes all samples that aren't marked as mandatory.
   void removeUnnecessarySegmentSamples(SegmentSamples& samples) const;
+  /// Removes inner samples until each sample of one segment corresponds to one of the other. The
+  /// last two parameters have no effect.
   void removeSingleNeighborSamples(SegmentSamples& a, SegmentSamples& b, bool reverse,
                                    TessellatorConfig const& config) const;
 
@@ -431,15 +453,18 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void sampleSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                      TrimLoopSegment const* partner, TessellatorConfig const* partnerConfig) const;
   struct SampledSegment;
+  // The three steps in which a segment is sampled. The first adds its ends and its crossings with
+  // sample lines and UV cuts, the second the samples that its shape needs. The third marks the
+  // ends.
   void sampleCoarsely(SampledSegment const& s, Array<double>& scratch) const;
   void refineSamples(SampledSegment const& s, Array<double>& scratch) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
   /// Removes inner samples that are too close to the sample before: the mesh of one of the two
-  /// faces would merge them. The partner of a removed sample is removed from the other segment.
+  /// faces would merge them. The counterpart of a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
-  /// Samples two segments so that each sample of one has a partner on the other. Returns false when
-  /// a segment keeps fewer than two samples.
+  /// Samples two segments so that each sample of one has a counterpart on the other. Returns false
+  /// when a segment keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
   // narrow_regions.cpp

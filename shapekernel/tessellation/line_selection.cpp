@@ -55,22 +55,23 @@ struct CurvatureRange {
   }
 };
 
-/// Returns the indices of the fine samples at which a surface of the row has a knot. Only there can
-/// the row be divided (see findBreaks). The first element is 0, the last is `count`.
+/// Returns the indices of the fine samples that are the first at or behind a knot of a surface.
+/// Only there can the row be divided (see findBreaks). Some are left out, so that there are at
+/// least 3 steps between any two. The first element is 0, the last is `count`.
 Indices knotCrossings(Row const& row, int count) {
-  struct Pointer {
+  struct NextKnot {
     std::span<double const> knots;
     std::size_t next = 1;
     Array<double> const* params;
   };
-  std::vector<Pointer> pointers;
+  std::vector<NextKnot> nextKnots;
   for (Element const& e : row) {
-    pointers.push_back({e.alongV ? e.surface->knotsV() : e.surface->knotsU(), 1, &e.params});
+    nextKnots.push_back({e.alongV ? e.surface->knotsV() : e.surface->knotsU(), 1, &e.params});
   }
   Indices crossings = {0};
   for (int i = 1; i + 1 < count; ++i) {
     bool isCrossed = false;
-    for (Pointer& p : pointers) {
+    for (NextKnot& p : nextKnots) {
       double const knot = p.knots[p.next];
       if (!((*p.params)[i - 1] < knot && knot <= (*p.params)[i])) continue;
       isCrossed = true;
@@ -180,10 +181,13 @@ class BodyTessellator::SampleSelection {
         splitAtBreaks ? findBreaks(m_row, count, m_tessellator.m_config.minConsideredCurvature())
                       : Indices{0, count};
     for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
+      // Each section ends at the last fine sample before the next break. This sample is selected.
       int const first = breaks[b], end = breaks[b + 1] - 1;
       double const longest = longestBetween(first, end);
       if (longest > 0) {
-        ArcShape const shape = splitAtBreaks ? shapeOf(first, end) : ArcShape{false, false};
+        // Without curvatures, nothing is known about the shape, and each chord is tested.
+        ArcShape const shape =
+            splitAtBreaks ? shapeOf(first, end) : ArcShape{.isFlat = false, .isUniform = false};
         walk(first, end, numSteps(first, end, shape), shape.isFlat);
       }
       if (end > m_indices.back()) m_indices.push_back(end);
@@ -247,12 +251,12 @@ class BodyTessellator::SampleSelection {
     // rounding.
     double steps = std::ceil(longestBetween(first, end) / (1.001 * m_config.maxLength()));
     if (shape.isUniform && !shape.isFlat) {
-      int arcs = 0;
+      int numChords = 0;
       // Tests only every tenth fine sample. This saves time and is exact enough here: the number of
       // steps is an estimate, and walk() tests each chord again.
       constexpr int STRIDE = 10;
-      for (int i = first; i < end; i = reachFrom(i, end, STRIDE)) ++arcs;
-      steps = std::max<double>(steps, arcs);
+      for (int i = first; i < end; i = reachFrom(i, end, STRIDE)) ++numChords;
+      steps = std::max<double>(steps, numChords);
     }
     for (WalkedLine const& walked : m_lines) {
       steps = std::max(steps, stepsAround(walked.line, first, end, m_config.maxDist()));
@@ -260,40 +264,41 @@ class BodyTessellator::SampleSelection {
     return steps;
   }
 
-  /// Selects the samples between the ends of an arc. The position of each step is measured from the
-  /// last shortened step (countedFrom), not from the step before, so that rounding errors don't add
-  /// up.
+  /// Selects the samples between the ends of an arc. With isFlat, chords aren't tested. The
+  /// position of each step is measured from the last shortened step (countedFrom), not from the
+  /// step before, so that rounding errors don't add up.
   void walk(int first, int end, double steps, bool isFlat) {
     double const step = longestBetween(first, end) / steps;
     int last = first, countedFrom = first;
-    double factor = 1;
+    double number = 1;  // of the next step, counted from countedFrom
     while (last < end) {
-      int wished = stepFrom(last, end, countedFrom, factor * evenStep(last, end, step));
-      if (wished == last) {
-        wished = reachFrom(last, end, m_stride);
-        if (wished == end) break;
+      int planned = stepFrom(last, end, countedFrom, number * evenStep(last, end, step));
+      if (planned == last) {
+        // The next fine sample is farther away than a step. Goes as far as a chord can reach.
+        planned = reachFrom(last, end, m_stride);
+        if (planned == end) break;
       }
-      int const accepted = isFlat ? wished : accept(last, wished);
-      if (accepted != wished) {
+      int const accepted = isFlat ? planned : accept(last, planned);
+      if (accepted != planned) {
         countedFrom = accepted;
         steps = std::ceil(longestBetween(accepted, end) / step);
-        factor = 1;
-      } else if (steps > factor) {
-        ++factor;
+        number = 1;
+      } else if (steps > number) {
+        ++number;
       }
       if (accepted < end) m_indices.push_back(accepted);
       last = accepted;
     }
   }
 
-  /// Returns the largest step length up to `wished` that divides the rest of a line into a whole
+  /// Returns the largest step length up to `most` that divides the rest of a line into a whole
   /// number of steps.
-  double evenStep(int from, int end, double wished) const {
+  double evenStep(int from, int end, double most) const {
     double largest = 0;
     for (WalkedLine const& line : m_lines) {
       double const length = line.lengthBetween(from, end);
-      double const count = std::max(1.0, std::floor(length / wished + 0.5));
-      largest = std::max(largest, std::min(length / count, wished));
+      double const count = std::max(1.0, std::floor(length / most + 0.5));
+      largest = std::max(largest, std::min(length / count, most));
     }
     return largest;
   }
@@ -333,17 +338,18 @@ class BodyTessellator::SampleSelection {
     });
   }
 
-  /// Returns the end of the next step: `wished` if the chord to it is within the limits, otherwise
+  /// Returns the end of the next step: `planned` if the chord to it is within the limits, otherwise
   /// the farthest fine sample that a chord can reach.
   ///
   /// Chords that exceed the limits only slightly are accepted in two cases: if the farthest sample
-  /// is nearly `wished`, the step goes to `wished` all the same; otherwise it may go one fine
+  /// is nearly `planned`, the step goes to `planned` all the same; otherwise it may go one fine
   /// sample farther.
-  int accept(int last, int wished) const {
-    int const reached = reachFrom(last, wished, m_stride);
-    if (reached >= wished) return wished;
-    bool const isNearly = reached + 1 > last + 9 * (wished - last) / 10;  // 90 percent of the step
-    if (isNearly && isNearlyWithinLimits(last, wished)) return wished;
+  int accept(int last, int planned) const {
+    int const reached = reachFrom(last, planned, m_stride);
+    if (reached >= planned) return planned;
+    // At least about 90 percent of the step.
+    bool const isNearly = reached + 1 > last + 9 * (planned - last) / 10;
+    if (isNearly && isNearlyWithinLimits(last, planned)) return planned;
     return isNearlyWithinLimits(last, reached + 1) ? reached + 1 : reached;
   }
 
@@ -412,15 +418,17 @@ class Relaxation {
     double longest = 0;
     for (Line const* line : m_lines) {
       double const length = chordLength(*line, m_count - 2);
-      if (length > longest) longest = length, m_reference = line;
+      if (length > longest) {
+        longest = length;
+        m_reference = line;
+      }
     }
     if (!m_reference) return;
     double before = chordLength(*m_reference, m_count - 3);
     double last = longest;
     for (bool isChanged = true; isChanged;) {
       isChanged = false;
-      before *= MUCH_SHORTER;
-      if (!(before > last)) return;
+      if (!(MUCH_SHORTER * before > last)) return;
       int anchor = 0;
       do {
         anchor = shiftBehind(anchor, isChanged, testArc);
@@ -431,6 +439,7 @@ class Relaxation {
   }
 
  private:
+  /// Returns the length of a line between the selected samples `chord` and `chord` + 1.
   double chordLength(Line const& line, int chord) const {
     double length = 0;
     for (int k = m_indices[chord]; k < m_indices[chord + 1]; ++k) length += line.distances[k];
@@ -438,8 +447,9 @@ class Relaxation {
   }
 
   /// Shifts the samples after `anchor` back by one fine sample each, beginning with the last one.
-  /// Stops at a sample that can't be shifted and returns it as the new anchor. If all could be
-  /// shifted, returns the sample after the old anchor.
+  /// Returns the anchor for the next call: the sample at which a chord would exceed the limits, the
+  /// old anchor if a sample has reached the one before it, or the sample after the old anchor if
+  /// all could be shifted.
   template <typename TestArc>
   int shiftBehind(int anchor, bool& isChanged, TestArc const& testArc) {
     for (int k = m_count - 2; k > anchor; --k) {
@@ -457,7 +467,7 @@ class Relaxation {
   Array<int>& m_indices;
   std::vector<Line const*> m_lines;
   int m_count;
-  Line const* m_reference = nullptr;
+  Line const* m_reference = nullptr;  // the line whose last chord is longest
 };
 
 }  // namespace

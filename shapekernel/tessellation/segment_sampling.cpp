@@ -2,7 +2,8 @@
 //
 // A segment and its neighbour are sampled together. First each of them is sampled for itself, where
 // it crosses the sample lines of its surface and where it bends. Then the samples of each are
-// projected onto the other. Finally, samples that have no partner on the other segment are removed.
+// projected onto the other. Finally, samples without a counterpart on the other segment are
+// removed.
 
 #include <algorithm>
 #include <array>
@@ -12,6 +13,7 @@
 #include <utility>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/segment_list.h"
 #include "shapekernel/foundation/stage_runner.h"
 #include "shapekernel/spatial/primitive_bvh.h"
 #include "shapekernel/tessellation/bilinear_patch.h"
@@ -26,6 +28,8 @@ using Sample = Face::TrimLoopSegmentSample;
 using Samples = BodyTessellator::SegmentSamples;
 using Segment = Face::TrimLoopSegment;
 
+/// True when there are at least two samples, their positions are finite, and their parameters
+/// ascend.
 bool isSound(Samples const& samples) {
   if (samples.size() < 2) return false;
   for (std::size_t i = 0; i < samples.size(); ++i) {
@@ -36,8 +40,15 @@ bool isSound(Samples const& samples) {
   return true;
 }
 
-bool isSampleable(Segment const& segment) {
-  return !segment.isEmpty() && segment.surface() && !segment.surface()->isEmpty();
+/// True when a segment and its neighbour run in opposite directions, so that the first sample of
+/// one corresponds to the last sample of the other. This is so if their faces have the same
+/// orientation.
+bool runsOppositeToNeighbor(Segment const& segment) { return segment.hasNeighborSameOrientation(); }
+
+/// Returns the index of the sample that corresponds to sample i on the other segment. Both segments
+/// have `count` samples.
+std::size_t counterpartOf(std::size_t i, std::size_t count, bool areOpposite) {
+  return areOpposite ? count - 1 - i : i;
 }
 
 Vec3<double> pointAt(Segment const& segment, double t) {
@@ -74,8 +85,8 @@ struct SegmentEnds {
   }
 };
 
-/// True when a segment doesn't cross any sample line. Tests the box of its control points: a
-/// segment with positive weights lies inside it.
+/// True when the control points of a segment lie between the same two sample lines in both
+/// directions, and all weights are positive. Then the whole segment lies there.
 bool liesInOneCell(Segment const& segment) {
   if (!std::ranges::all_of(segment.weights(), [](double weight) { return weight > 0; })) {
     return false;
@@ -91,8 +102,9 @@ bool liesInOneCell(Segment const& segment) {
   return true;
 }
 
-/// True when a segment crosses no sample line of its surface. Its ends are then enough as a first
-/// sampling. A straight segment may start on a line.
+/// True when a segment surely crosses no sample line of its surface. Its ends are then enough as a
+/// first sampling. A straight segment may start on a line. Rational surfaces aren't tested: the
+/// result is false.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
   if (surface.isRational()) return false;
@@ -116,8 +128,12 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
     double const low = std::min(from, to), high = std::max(from, to);
     auto const first = std::ranges::upper_bound(lines, low);
     if (first != lines.end() && *first < high) return false;
+    // The start of a segment on a line counts as a crossing if the next sample is farther from the
+    // line than the tolerance. Where a segment leaves the line very slowly, this depends on the
+    // samples between its ends, of which there may be thousands.
+    constexpr double MOST_SAMPLES = 1e4;
     bool const startsOnLine = std::ranges::binary_search(lines, from);
-    if (startsOnLine && from != to && high - low <= 1e4 * tolerance) return false;
+    if (startsOnLine && from != to && high - low <= MOST_SAMPLES * tolerance) return false;
   }
   return true;
 }
@@ -130,13 +146,16 @@ class Projection {
         m_accuracy(0.1 * config.mergePointsEpsilon()),
         m_farthest(farthestOn(segment, config)) {
     Vec2<double> const own = segment.domainRange(), other = neighbor.domainRange();
-    bool const isOpposite = segment.hasNeighborSameOrientation();
+    bool const isOpposite = runsOppositeToNeighbor(segment);
     m_t = isOpposite ? own.y : own.x;
     m_tOfNeighbor = other.x;
-    if (other.y > other.x)
+    if (other.y > other.x) {
       m_rate = (isOpposite ? own.x - own.y : own.y - own.x) / (other.y - other.x);
+    }
   }
 
+  /// Returns the point of the segment that is closest to a sample of the neighbour, as a new
+  /// sample.
   Sample operator()(Sample const& sample) {
     Vec3<double> const query = sample.point();
     // Guesses the parameter from the sample before: parameters of the two segments mostly advance
@@ -166,6 +185,7 @@ class Projection {
     return {t, uv, foot};
   }
 
+  /// Returns the value of m_farthest for a segment.
   static double farthestOn(Segment const& segment, TessellatorConfig const& config) {
     constexpr double FRACTION = 0.05;
     SegmentEnds const ends{segment};
@@ -232,35 +252,35 @@ void keepNearest(Samples& samples, Samples const& others) {
 }
 
 /// True when both segments have the same number of samples, and each sample is at least as close to
-/// its partner as to the samples beside the partner.
-bool arePaired(Samples const& samples, Samples const& others, bool reverse) {
+/// its counterpart as to the samples beside the counterpart.
+bool arePaired(Samples const& samples, Samples const& others, bool areOpposite) {
   std::size_t const count = samples.size();
   if (others.size() != count) return false;
   for (std::size_t i = 1; i + 1 < count; ++i) {
-    std::size_t const partner = reverse ? count - 1 - i : i;
+    std::size_t const counterpart = counterpartOf(i, count, areOpposite);
     auto const sqrDistTo = [&](std::size_t k) {
       return (samples[i].point() - others[k].point()).squaredLength();
     };
-    if (std::min(sqrDistTo(partner - 1), sqrDistTo(partner + 1)) < sqrDistTo(partner)) return false;
+    double const nearest = std::min(sqrDistTo(counterpart - 1), sqrDistTo(counterpart + 1));
+    if (nearest < sqrDistTo(counterpart)) return false;
   }
   return true;
 }
 
 /// True when no inner sample needs to be projected onto the other segment: each one is so close to
-/// its partner, the corresponding sample there, that the projected sample would only be merged with
-/// the partner.
+/// its counterpart there that the projected sample would only be merged with the counterpart.
 ///
-/// With onLines, each partner must also lie on a sample line of its surface. Merging prefers
-/// samples on sample lines. Any other partner could be replaced by the projected sample, which then
-/// has to be computed.
-bool coincide(Samples const& samples, Samples const& others, bool reverse, double mergeDistance,
+/// With onLines, each counterpart must also lie on a sample line of its surface. Merging prefers
+/// samples on sample lines. Any other counterpart could be replaced by the projected sample, which
+/// then has to be computed.
+bool coincide(Samples const& samples, Samples const& others, bool areOpposite, double mergeDistance,
               bool onLines) {
   std::size_t const count = samples.size();
   if (others.size() != count) return false;
   for (std::size_t i = 1; i + 1 < count; ++i) {
-    Sample const& partner = others[reverse ? count - 1 - i : i];
-    if (onLines && !partner.isOnIsoline()) return false;
-    if (!isWithin(samples[i].point(), partner.point(), 0.5 * mergeDistance)) return false;
+    Sample const& counterpart = others[counterpartOf(i, count, areOpposite)];
+    if (onLines && !counterpart.isOnIsoline()) return false;
+    if (!isWithin(samples[i].point(), counterpart.point(), 0.5 * mergeDistance)) return false;
   }
   return true;
 }
@@ -276,6 +296,11 @@ struct BodyTessellator::SampledSegment {
   bool isOnBoundary = segment->face()->isOnDomainBoundary(segment, config.pointEpsilon());
 
   SegmentSamples& samples() const { return segment->sampleSlot(0); }
+  /// Marks all samples if the segment runs along the border of the domain.
+  void markBoundary() const {
+    if (!isOnBoundary) return;
+    for (Sample& sample : samples()) sample.setSegOnDomainBoundary(true);
+  }
 };
 
 unsigned int BodyTessellator::faceIdx(TrimLoopSegment const* segment,
@@ -290,13 +315,13 @@ Face::TrimLoopSegment const* BodyTessellator::partnerOf(TrimLoopSegment const* s
                                                         unsigned int likelyNeighborFace) const {
   TrimLoopSegment const* const neighbor = segment->neighbor();
   if (!neighbor || neighbor == segment || neighbor->neighbor() != segment) return nullptr;
-  if (!isSampleable(*segment) || !isSampleable(*neighbor)) return nullptr;
+  if (!isOnSurface(*segment) || !isOnSurface(*neighbor)) return nullptr;
   for (unsigned int const face :
        {faceIdx(segment, likelyFace), faceIdx(neighbor, likelyNeighborFace)}) {
     if (face >= m_faceConfigs.size() || !usesNeighbors(m_faceConfigs[face])) return nullptr;
   }
   SegmentEnds const a{*segment}, b{*neighbor};
-  bool const isOpposite = segment->hasNeighborSameOrientation();
+  bool const isOpposite = runsOppositeToNeighbor(*segment);
   auto const meet = [&](double length) {
     // An end of one segment may be a tenth of the length away from the matching end of the other.
     // For short segments it may be up to four tenths, if that is within maxDist, because the mesh
@@ -319,7 +344,7 @@ void BodyTessellator::tessellateSegment(TrimLoopSegment const* segment,
 void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                                     TrimLoopSegment const* partner,
                                     TessellatorConfig const* partnerConfig) const {
-  if (!isSampleable(*segment)) return;
+  if (!isOnSurface(*segment)) return;
   SegmentSamples& samples = segment->sampleSlot(0);
   if (!partner) {
     if (!isSound(samples)) sampleAlone({segment, config});
@@ -362,9 +387,7 @@ void BodyTessellator::sampleAlone(SampledSegment const& s) const {
   sampleCoarsely(s, scratch);
   refineSamples(s, scratch);
   if (s.samples().size() < 2) return s.samples().fullClear();
-  for (Sample& sample : s.samples()) {
-    if (s.isOnBoundary) sample.setSegOnDomainBoundary(true);
-  }
+  s.markBoundary();
   adaptSegmentSamplesToSurfaceIsovalues(s.segment, s.config);
   finishSamples(s);
 }
@@ -373,48 +396,51 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
                                         SampledSegment const& other) const {
   std::size_t const count = one.samples().size();
   if (count == 2) return;  // the two ends always stay
-  bool const isOpposite = one.segment->hasNeighborSameOrientation();
-  auto const partner = [&](std::size_t i) { return isOpposite ? count - 1 - i : i; };
+  bool const areOpposite = runsOppositeToNeighbor(*one.segment);
+  auto const sampleOfOther = [&](std::size_t i) -> Sample const& {
+    return other.samples()[counterpartOf(i, count, areOpposite)];
+  };
   // The factors of 3 allow for rounding to the raster: it can bring two points closer together by a
   // step each.
-  auto const areOne = [&](std::size_t i, std::size_t k) {
+  auto const areTooClose = [&](std::size_t i, std::size_t k) {
     auto const areNear = [](Sample const& a, Sample const& b, double tolerance) {
       return isWithin(a.point2D(), b.point2D(), 3 * tolerance);
     };
     Sample const &a = one.samples()[i], &b = one.samples()[k];
     return isOnePoint(a.point(), b.point(), 3 * m_config.mergePointsEpsilon()) ||
            areNear(a, b, one.tolerance) ||
-           areNear(other.samples()[partner(i)], other.samples()[partner(k)], other.tolerance);
+           areNear(sampleOfOther(i), sampleOfOther(k), other.tolerance);
   };
   std::vector<std::size_t> kept = {0};
   for (std::size_t i = 1; i + 1 < count; ++i) {
-    if (!areOne(kept.back(), i)) kept.push_back(i);
+    if (!areTooClose(kept.back(), i)) kept.push_back(i);
   }
-  while (kept.size() > 1 && areOne(kept.back(), count - 1)) kept.pop_back();
+  // The last sample stays. Removes the samples before it instead.
+  while (kept.size() > 1 && areTooClose(kept.back(), count - 1)) kept.pop_back();
   kept.push_back(count - 1);
   if (kept.size() == count) return;
   SegmentSamples ofOne, ofOther;
   for (std::size_t const i : kept) {
     ofOne.push_back(one.samples()[i]);
-    ofOther.push_back(other.samples()[partner(i)]);
+    ofOther.push_back(sampleOfOther(i));
   }
-  if (isOpposite) std::ranges::reverse(ofOther);
+  if (areOpposite) std::ranges::reverse(ofOther);
   one.samples() = std::move(ofOne);
   other.samples() = std::move(ofOther);
 }
 
 bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment const& other) const {
-  bool const isOpposite = one.segment->hasNeighborSameOrientation();
-  // The number of samples of `one` at the last call of `exchange`. If it has changed, `one` has new
-  // samples.
-  std::size_t numSent = 0;
+  bool const areOpposite = runsOppositeToNeighbor(*one.segment);
+  std::size_t numPassedOn = 0;  // the number of samples of `one` at the last call of passOn
   // Projects all samples of `one` onto `other`. If the samples of both already coincide, no
   // projection is needed: the samples of `other` are only marked as mandatory and as coming from
   // the neighbour.
-  auto const exchange = [&] {
+  auto const passOn = [&] {
     SegmentSamples& others = other.samples();
-    bool const areNew = std::exchange(numSent, one.samples().size()) != one.samples().size();
-    if (coincide(one.samples(), others, isOpposite, other.config.mergePointsEpsilon(), areNew)) {
+    bool const hasChanged = numPassedOn != one.samples().size();
+    numPassedOn = one.samples().size();
+    if (coincide(one.samples(), others, areOpposite, other.config.mergePointsEpsilon(),
+                 /*onLines*/ hasChanged)) {
       for (std::size_t i = 1; i + 1 < others.size(); ++i) {
         others[i].setMandatory(true);
         others[i].setFromNeighbor(true);
@@ -433,31 +459,31 @@ bool BodyTessellator::sampleTogether(SampledSegment const& one, SampledSegment c
   sampleCoarsely(one, scratch);
   sampleCoarsely(other, scratch);
   if (one.samples().size() < 2 || other.samples().size() < 2) return false;
-  exchange();
+  passOn();
   takeBack();
   refineSamples(one, scratch);
-  if (one.isOnBoundary) {
-    for (Sample& sample : one.samples()) sample.setSegOnDomainBoundary(true);
-  }
-  exchange();
+  one.markBoundary();
+  passOn();
   refineSamples(other, scratch);
   takeBack();
 
-  if (!arePaired(one.samples(), other.samples(), isOpposite)) {
-    removeSingleNeighborSamples(one.samples(), other.samples(), isOpposite, one.config);
+  if (!arePaired(one.samples(), other.samples(), areOpposite)) {
+    removeSingleNeighborSamples(one.samples(), other.samples(), areOpposite, one.config);
   }
   if (one.samples().size() < 2 || other.samples().size() < 2) return false;
   // Moves the samples of both segments onto sample lines that are very close. If only one segment
-  // were moved, partners could come apart.
+  // were moved, a sample and its counterpart could come apart.
   adaptSegmentSamplesToSurfaceIsovalues(one.segment, one.config);
   adaptSegmentSamplesToSurfaceIsovalues(other.segment, one.config);
   dropDoubleSamples(one, other);
   finishSamples(one);
   finishSamples(other);
+  // Copies the mark of samples on the border of a domain to their counterparts: from `one` to
+  // `other` if `one` runs along the border, otherwise from `other` to `one`.
   std::size_t const count = one.samples().size();
   for (std::size_t i = 0; i < count; ++i) {
     Sample& a = one.samples()[i];
-    Sample& b = other.samples()[isOpposite ? count - 1 - i : i];
+    Sample& b = other.samples()[counterpartOf(i, count, areOpposite)];
     if ((one.isOnBoundary ? a : b).isSegOnDomainBoundary()) {
       (one.isOnBoundary ? b : a).setSegOnDomainBoundary(true);
     }
@@ -494,18 +520,21 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
   // Merges samples at the same position into one. Keeps a sample on a sample line of the surface if
   // there is one, otherwise one that is marked as mandatory.
   double const merge = config.mergePointsEpsilon();
-  auto const isSamePlace = [&](Sample const& a, Sample const& b) {
+  auto const isSamePosition = [&](Sample const& a, Sample const& b) {
     // The two ends of a closed segment are at the same position, but stay separate.
     if (b.t() - a.t() > halfRange) return false;
     if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;
-    bool const isLineFromBoundary =
+    // Where surfaces of a row meet, a sample line of one continues on the other. So a crossing with
+    // a line and a sample from the neighbour are mostly the same point there, even if they are
+    // somewhat farther apart.
+    bool const mayContinueLine =
         segmentOnDomainBoundary &&
         ((a.isOnIsoline() && b.isFromNeighbor()) || (b.isOnIsoline() && a.isFromNeighbor()));
-    return isOnePoint(a.point(), b.point(), isLineFromBoundary ? 10 * merge : merge);
+    return isOnePoint(a.point(), b.point(), mayContinueLine ? 10 * merge : merge);
   };
   auto const rank = [](Sample const& s) { return s.isOnIsoline() ? 2 : s.mandatory() ? 1 : 0; };
   for (std::size_t i = 0; i < all.size();) {
-    Sample left = std::move(all[i]);
+    Sample merged = std::move(all[i]);
     bool onIsoline = false, mandatory = false, onBoundary = false, fromNeighbor = false;
     auto const noteFlags = [&](Sample const& s) {
       onIsoline |= s.isOnIsoline();
@@ -513,16 +542,16 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
       onBoundary |= s.isSegOnDomainBoundary();
       fromNeighbor |= s.isFromNeighbor();
     };
-    noteFlags(left);
-    for (++i; i < all.size() && isSamePlace(left, all[i]); ++i) {
+    noteFlags(merged);
+    for (++i; i < all.size() && isSamePosition(merged, all[i]); ++i) {
       noteFlags(all[i]);
-      if (rank(all[i]) > rank(left)) left = std::move(all[i]);
+      if (rank(all[i]) > rank(merged)) merged = std::move(all[i]);
     }
-    left.setOnIsoline(onIsoline);
-    left.setMandatory(mandatory);
-    left.setSegOnDomainBoundary(onBoundary);
-    left.setFromNeighbor(fromNeighbor);
-    samples.push_back(std::move(left));
+    merged.setOnIsoline(onIsoline);
+    merged.setMandatory(mandatory);
+    merged.setSegOnDomainBoundary(onBoundary);
+    merged.setFromNeighbor(fromNeighbor);
+    samples.push_back(std::move(merged));
   }
 }
 

@@ -127,7 +127,11 @@ class FaceBoundary {
       }
       m_mayHaveDoubles = true;
       unsigned int const shared = m_sharedPoints.nearest(m_mesh.point(p), distance);
-      shared == NO_ID ? others.push_back(p) : match(p, shared);
+      if (shared == NO_ID) {
+        others.push_back(p);
+      } else {
+        match(p, shared);
+      }
     });
     if (others.empty()) return;
 
@@ -168,6 +172,7 @@ class FaceBoundary {
   /// Removes boundary points that have no shared point, by collapsing each into the nearer of its
   /// two neighbours on the boundary. Then removes triangles that have collapsed.
   void removeUnmatchedPoints() {
+    // `collapsed` holds triangles with two corners at the same shared point.
     std::set<unsigned int> unmatched, collapsed;
     forEachBoundaryEdge([&](unsigned int e) {
       unsigned int const a = m_mesh.edgeStart(e), b = m_mesh.edgeEnd(e);
@@ -191,7 +196,7 @@ class FaceBoundary {
       unsigned int const e = isIn ? in : out;
       if (e == NO_ID) continue;
       m_mesh.edgeCollapse(e, isIn ? 0.f : 1.f);
-      collapsed.erase(edge::triangle(e));
+      collapsed.erase(edge::triangle(e));  // already removed by edgeCollapse
     }
     for (unsigned int const t : collapsed) {
       if (m_mesh.triangleValid(t)) m_mesh.removeTriangle(t);
@@ -201,14 +206,14 @@ class FaceBoundary {
   /// Inserts shared points that are missing in the boundary of the mesh. If the point lies on a
   /// boundary edge, the edge is split there. Otherwise the face has a spike that is too narrow to
   /// be triangulated in the domain. Then a flat triangle connects the point with the boundary edge.
-  void insertMissingSamples(float maxDistance) {
-    if (!mayMissSamples()) return;
-    std::unordered_set<unsigned int> found;
+  void insertMissingPoints(float maxDistance) {
+    if (!mayMissPoints()) return;
+    std::unordered_set<unsigned int> found;  // shared points that the mesh has
     for (unsigned int p = 0; p < m_match.size(); ++p) {
       // Skips points that have lost all their triangles.
       if (m_match[p] != NO_ID && !m_mesh.unusedPoint(p)) found.insert(m_match[p]);
     }
-    auto const isFound = [&](unsigned int sample) { return found.contains(sample); };
+    auto const isFound = [&](unsigned int shared) { return found.contains(shared); };
     std::vector<Chain> const chains = findChains();
     if (std::ranges::all_of(chains,
                             [&](Chain const& c) { return std::ranges::all_of(c, isFound); })) {
@@ -224,21 +229,13 @@ class FaceBoundary {
         auto const from = edgeFrom.find(chain[i - 1]);
         if (from == edgeFrom.end() || isFound(chain[i])) continue;
         unsigned int const e = from->second, end = m_mesh.edgeEnd(e);
-        Vec3<float> const position = m_sharedPoints.points()[chain[i]];
-        float t;
-        float const sqrDistance =
-            sqrDistToSegment(position, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
-        unsigned int point = NO_ID;
-        if (sqrDistance < maxDistance * maxDistance && t > 0 && t < 1) {
-          point = m_mesh.splitEdge(e, position, t);
-        } else {
-          auto const next = std::find_if(chain.begin() + i, chain.end(), isFound);
-          if (next != chain.end() && m_match[end] == *next) point = addFlatTriangle(e, position);
-        }
+        unsigned int const point =
+            insertPoint(e, std::span(chain).subspan(i), isFound, maxDistance);
         if (point == NO_ID) continue;
         m_match.resize(numPointSlots(), NO_ID);
         m_match[point] = chain[i];
         found.insert(chain[i]);
+        // The old edge is now two: one from its start to the new point, and the rest.
         unsigned int const rest = m_mesh.findEdge(point, end);
         if (rest == NO_ID) continue;
         edgeFrom[chain[i]] = rest;
@@ -258,6 +255,8 @@ class FaceBoundary {
   /// The shared points of successive samples along a loop.
   using Chain = std::vector<unsigned int>;
 
+  /// Calls visit(segment, sharedPoints) for each trim segment of the face. sharedPoints holds the
+  /// index of the shared point of each sample.
   template <typename Visit>
   void forEachSegment(Visit visit) const {
     m_sharedPoints.forEachSegmentOfFace(m_face, visit);
@@ -268,8 +267,8 @@ class FaceBoundary {
   std::vector<Chain> findChains() const {
     std::vector<Chain> chains;
     Face::TrimLoop const* loop = nullptr;
-    std::size_t first = 0;
-    bool isBroken = true;
+    std::size_t first = 0;  // index of the first chain of the current loop
+    bool isBroken = true;   // whether the next segment begins a new chain
     auto const closeLoop = [&] {
       if (first == chains.size() || isBroken || chains.back().back() != chains[first].front()) {
         return;
@@ -277,7 +276,7 @@ class FaceBoundary {
       Chain const start = chains[first];
       chains.back().insert(chains.back().end(), start.begin() + 1, start.end());
     };
-    forEachSegment([&](Segment const* segment, std::span<unsigned int const> samples) {
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> sharedPoints) {
       if (segment->trimmingLoop() != loop) {
         closeLoop();
         loop = segment->trimmingLoop();
@@ -288,12 +287,12 @@ class FaceBoundary {
         isBroken = true;
         return;
       }
-      if (samples.empty()) return;
+      if (sharedPoints.empty()) return;
       if (isBroken) chains.emplace_back();
       isBroken = false;
       Chain& chain = chains.back();
-      for (unsigned int const sample : samples) {
-        if (chain.empty() || chain.back() != sample) chain.push_back(sample);
+      for (unsigned int const shared : sharedPoints) {
+        if (chain.empty() || chain.back() != shared) chain.push_back(shared);
       }
     });
     closeLoop();
@@ -308,16 +307,37 @@ class FaceBoundary {
 
   /// Returns false when there is surely a mesh point at the position of each sample. That is so for
   /// most faces.
-  bool mayMissSamples() {
+  bool mayMissPoints() {
     auto const isInMesh = [&](unsigned int shared) {
       OwnSharedPoints::Entry const* const own = m_own.find(m_sharedPoints.points()[shared]);
       return own && m_mesh.validPointId(own->point) && !m_mesh.unusedPoint(own->point);
     };
     bool result = false;
-    forEachSegment([&](Segment const* segment, std::span<unsigned int const> samples) {
-      result = result || !(std::ranges::all_of(samples, isInMesh) || isClosedAt(*segment));
+    forEachSegment([&](Segment const* segment, std::span<unsigned int const> sharedPoints) {
+      result = result || !(std::ranges::all_of(sharedPoints, isInMesh) || isClosedAt(*segment));
     });
     return result;
+  }
+
+  /// Inserts the first shared point of `points` at the boundary edge e. `points` are successive
+  /// shared points of a loop, and isFound(shared) tells which of them the mesh has.
+  ///
+  /// Splits the edge if it passes the point within maxDistance. Otherwise adds a flat triangle, but
+  /// only if the edge ends at the next point that the mesh has. Returns the new mesh point, or
+  /// NO_ID if none was added.
+  template <typename IsFound>
+  unsigned int insertPoint(unsigned int e, std::span<unsigned int const> points, IsFound isFound,
+                           float maxDistance) {
+    Vec3<float> const position = m_sharedPoints.points()[points.front()];
+    float t;
+    float const sqrDistance =
+        sqrDistToSegment(position, m_mesh.edgeStartPoint(e), m_mesh.edgeEndPoint(e), t);
+    if (sqrDistance < maxDistance * maxDistance && t > 0 && t < 1) {
+      return m_mesh.splitEdge(e, position, t);
+    }
+    auto const next = std::ranges::find_if(points, isFound);
+    bool const leadsToNext = next != points.end() && m_match[m_mesh.edgeEnd(e)] == *next;
+    return leadsToNext ? addFlatTriangle(e, position) : NO_ID;
   }
 
   /// Connects a boundary edge with a point beside it by a new triangle. Returns the id of the new
@@ -327,6 +347,7 @@ class FaceBoundary {
     unsigned int point;
     m_mesh.fillSmallHole({e}, triangles, point);
     m_mesh.setPoint(point, position);
+    // The third corner is at the new point. It gets the attributes of the start of the edge.
     m_mesh.forEachAttribute([&](auto& attribute) {
       attribute.values()[attribute.id(3 * triangles.front() + 2)] = attribute.value(e);
     });
@@ -355,7 +376,7 @@ class FaceBoundary {
   OwnSharedPoints m_own;
   bool m_mayHaveDoubles = false;
   std::vector<unsigned int> m_match;  // the shared point of each boundary point, or NO_ID
-  std::vector<bool> m_isSeam;
+  std::vector<bool> m_isSeam;         // for each point, whether it lies on a seam; may be empty
 };
 
 /// Creates a mesh for a face whose triangulation is empty because its loop is as thin as a line in
@@ -379,6 +400,8 @@ void beginFlatMesh(RawMesh& mesh, Body::Face const& face, float maxDistance, uns
   std::size_t first = 0;
   while (first + 2 < points.size() && points[first] == points[first + 2]) ++first;
   if (first + 2 >= points.size()) return;
+  // A loop that is wider than maxDistance isn't a line. It has no triangles for another reason, and
+  // a flat mesh would not follow it.
   Vec3<float> twiceArea;
   float length = 0;
   for (std::size_t i = 1; i < points.size(); ++i) {
@@ -492,7 +515,7 @@ std::vector<std::vector<unsigned int>> BodyTessellator::matchFaceBoundariesToSeg
     boundary.moveOntoSharedPoints(matchDistance);
     boundary.mergeDoublePoints(mergeDistance);
     boundary.removeUnmatchedPoints();
-    boundary.insertMissingSamples(static_cast<float>(m_config.maxDist()));
+    boundary.insertMissingPoints(static_cast<float>(m_config.maxDist()));
     mesh.doUpdateNeighborInfo(false);
     matches[i] = boundary.takeMatches();
   });

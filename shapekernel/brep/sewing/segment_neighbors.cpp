@@ -66,6 +66,8 @@ double gapAtEnds(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData con
   return std::sqrt(std::min(sqrGap(q.front(), q.back()), sqrGap(q.back(), q.front())));
 }
 
+/// Links the segments of a body, or of some of its faces. The rules are at the beginning of this
+/// file.
 class NeighborSearch {
  public:
   /// Prepares a search among the segments of the given faces. areSplit tells whether edges have
@@ -112,6 +114,9 @@ class NeighborSearch {
 
   using Matches = std::vector<Match>;  // sorted by distance, the closest first
 
+  /// Applies the first three rules to the given matches. The first round skips segments with
+  /// several matches that are only close to each other. In the second round, such a segment is
+  /// linked if one match is clearly closer than the others.
   bool linkMatches(Matches const& matches) {
     if (matches.empty()) return false;
     bool changed = linkByEnds(matches);
@@ -143,11 +148,14 @@ class NeighborSearch {
       }
       return *samples[i];
     };
+    // Smaller distances are rounding errors. They become 0, so that they don't decide the order of
+    // equal edges (see sortByDistance).
     constexpr double ROUNDING = 1e-6 * lengths::SAME_EDGE;
     for (NumberedPair const& pair : pairs) {
       double sqrDeviation = 0;
-      int const adjacency = Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
-                                                 m_adjacencyTolerance, sqrDeviation, 5);
+      int const adjacency =
+          Face::checkAdjacency(parameters, samplesOf(pair.a), samplesOf(pair.b),
+                               m_adjacencyTolerance, sqrDeviation, adjacency::NUM_SAMPLES);
       bool const isOnOneFace = m_segments.faces[pair.a] == m_segments.faces[pair.b];
       if (adjacency != adjacency::DIFFERENT &&
           !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
@@ -441,7 +449,7 @@ class NeighborSearch {
   double m_endTolerance;
   bool m_areSplit;
   std::optional<PassingSegments> m_passing;  // created when a match with a larger distance needs it
-  std::vector<bool> m_isAmbiguous;           // for each segment, whether several edges lie on it
+  std::vector<bool> m_isAmbiguous;           // for each segment, whether linkClosest has skipped it
 };
 
 }  // namespace
@@ -458,6 +466,7 @@ bool Body::determineSegmentNeighbors(double adjacencyTolerance, double endPointT
         .run();
   };
   bool changed = isSplit;
+  // Links copies of faces like their originals. Their positions don't tell which belong together.
   FaceCopies const copies(*this, faces);
   if (!copies.isEmpty()) {
     changed |= search(copies.originals());
@@ -470,8 +479,8 @@ bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& 
   double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
                                      lengths::ROUGH_SAMPLING * unitOf(*this));
   bool changed = false;
-  /// Returns whether the corner at a segment is closed without it: the segments after it and before
-  /// it (`next` and `previous`) have neighbours that are linked with each other.
+  // Returns whether the corner at a segment is closed without it: the segments after it and before
+  // it are `next` and `previous`, and the faces beside these two are linked with each other there.
   auto const isCornerClosed = [](Segment& next, Segment& previous) {
     if (!isLinked(next) || !isLinked(previous)) return false;
     Segment const* const after = next.neighbor()->nextSegment();

@@ -67,6 +67,7 @@ bool splitAtCorners(Face::TrimLoop& loop, double maxAngle, double tolerance) {
 /// one group, so each segment has to examine only one position instead of many points.
 class PointGroups {
  public:
+  /// Groups points that are within `size` of the first point of their group.
   PointGroups(PointTree const& points, double size) {
     for (unsigned int i = 0; i < points.numPoints(); ++i) {
       int group = m_tree.nearest(points.point(i).point, size);
@@ -98,17 +99,17 @@ class PointGroups {
   }
 
  private:
-  /// Searches in a ball around the whole polyline. If that contains too many groups, searches
-  /// around each half of the polyline instead.
+  /// Searches in a ball around the whole polyline. If that contains many groups, most of them may
+  /// be far from the polyline, so searches around each half of the polyline instead.
   void search(std::span<Point const> line, double distance, std::vector<unsigned int>& found) {
-    constexpr unsigned int MANY = 32;
+    constexpr unsigned int MANY = 32, UNLIMITED = 0xFFFFFFFF;
     BoundingBox<Point> box;
     for (Point const& point : line) box.extend(point);
     Point const centre = 0.5 * (box.min + box.max);
     bool const isShort = line.size() <= 2;
     std::size_t const numBefore = found.size();
     m_distances.clear();
-    m_tree.kNearest(centre, found, m_distances, isShort ? 0xFFFFFFFF : MANY,
+    m_tree.kNearest(centre, found, m_distances, isShort ? UNLIMITED : MANY,
                     (box.max - centre).length() + distance);
     if (isShort || found.size() < numBefore + MANY) return;
     found.resize(numBefore);
@@ -118,7 +119,8 @@ class PointGroups {
   }
 
   Array<Point> m_positions;
-  // for each group, its latest point; for each point, the one before it in its group
+  // Linked lists of the points in each group: m_latest holds the last point of each group, and
+  // m_previous leads from each point to the one before it.
   std::vector<unsigned int> m_latest, m_previous;
   KdTreeDSAndSearcher<Point, Array<Point>> m_tree{32, &m_positions, false};
   std::vector<double> m_distances;
@@ -151,6 +153,8 @@ std::optional<double> findPassage(CurveSamples const& samples, Point const& p, d
   return t;
 }
 
+/// Finds the points at which segments have to be split, and splits them there. First search() is
+/// called for each loop, then choose(), then split().
 class SplitSearch {
  public:
   SplitSearch(PointTree const& points, double tolerance, double endTolerance, double unit,
@@ -189,6 +193,8 @@ class SplitSearch {
   /// Splits the chosen segments. Returns whether there were any.
   bool split() {
     m_splits.sort();
+    // The points of a segment follow each other in the order of their parameters. After each split,
+    // the next one falls into the rest of the segment, which splitSegment returns.
     Segment const* segment = nullptr;
     Segment* rest = nullptr;
     for (unsigned int i = 0; i < m_splits.numPoints(); ++i) {
@@ -201,9 +207,9 @@ class SplitSearch {
 
  private:
   struct Candidate {
-    unsigned int point;
-    double distance;
-    SplitPoint split;
+    unsigned int point;  // index in m_points
+    double distance;     // between this point and the segment
+    SplitPoint split;    // the closest point of the segment
   };
 
   void search(Segment& segment) {
@@ -274,8 +280,9 @@ class SplitSearch {
   // A point of another face only splits a segment if the angle between the normals of the two faces
   // is larger than this, in radians. With 0, any angle is allowed.
   double m_minAngle;
-  bool m_areKnots;  // whether the points are ends of knot lines
-  double m_accuracy, m_sampleTolerance;
+  bool m_areKnots;           // whether the points are ends of knot lines
+  double m_accuracy;         // of the projection of points onto segments
+  double m_sampleTolerance;  // largest distance between a segment and the chords of its samples
   PointGroups m_groups;
   PointTree m_splits;
   std::vector<Candidate> m_candidates;
@@ -305,7 +312,8 @@ bool Body::splitBoundarySegments(FaceSet* changedFaces, double tolerance, double
   double const minAngle =
       normalAngle > std::numeric_limits<double>::epsilon() ? normalAngle * DEGREE : 0;
   TrimLoopSegmentPointTree points(ParametricBase::doubleEpsilon());
-  fillSegmentEndPointsTree(points, faces, true, minAngle != 0, boundaryKnotPoints);
+  fillSegmentEndPointsTree(points, faces, /*skipLinkedSegments*/ true,
+                           /*withNormals*/ minAngle != 0, boundaryKnotPoints);
   SplitSearch search(points, tolerance, endPointTolerance, unitOf(*this), minAngle,
                      boundaryKnotPoints);
   forEachLoop([&](unsigned int, TrimLoop& loop) { search.search(loop); });

@@ -58,8 +58,8 @@ class SampledSide {
   /// don't. `sqrDeviation` receives the largest squared distance between them.
   unsigned int compare(SampledSide& other, double tolerance, double& sqrDeviation) {
     Array<double> parameters;
-    int const adjacency =
-        Face::checkAdjacency(parameters, m_samples, other.m_samples, tolerance, sqrDeviation, 5);
+    int const adjacency = Face::checkAdjacency(parameters, m_samples, other.m_samples, tolerance,
+                                               sqrDeviation, adjacency::NUM_SAMPLES);
     if (adjacency == adjacency::DIFFERENT) return NO_ID;
     bool const isCrossed = side::BOUNDS[m_side].constant != side::BOUNDS[other.m_side].constant;
     return (adjacency == adjacency::OPPOSITE ? side::REVERSED : 0) |
