@@ -15,9 +15,10 @@ namespace pxg::geometry {
 /// A surface that is one bilinear patch, described by its derivatives at the lower corner of the
 /// domain.
 ///
-/// `mixed` is the derivative by u and v. It tells how far the patch is from being flat. Over a part
-/// of the domain of size du by dv, the patch is at most |mixed| du dv / 4 away from two flat
-/// triangles. The image of a straight line in the domain is as close to its chord.
+/// `mixed` is the second derivative by u and v. It is 0 for a flat parallelogram. Over a part of
+/// the domain of size du by dv, the patch is at most |mixed| du dv / 4 away from the two flat
+/// triangles between the corners of this part. The image of a straight line across the part is at
+/// most as far from its own chord.
 struct BilinearPatch {
   Vec2<double> corner;
   Vec3<double> alongU, alongV, mixed;
@@ -86,8 +87,9 @@ inline bool isLine(Face::TrimLoopSegment const& segment) {
   return segment.degree() == 1 && segment.numKnots() == 2 && !segment.isRational();
 }
 
-/// Returns the same point as segment.eval for a segment that isLine. It reads only the two control
-/// points: loading the evaluation caches would take longer than the evaluation itself.
+/// Returns the point at parameter t of a segment for which isLine is true. segment.eval would
+/// return the same point, but it would take longer, because it also loads data that was cached for
+/// the evaluation. This function reads only the two control points.
 inline Vec2<double> pointOnLine(Face::TrimLoopSegment const& segment, double t) {
   double const first = segment.knot(0), s = (t - first) / (segment.knot(1) - first);
   return (1 - s) * segment.points()[0] + s * segment.points()[1];

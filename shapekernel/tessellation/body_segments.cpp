@@ -8,8 +8,8 @@ BodyTessellator::SegmentPairs BodyTessellator::findPairs(StageRunner& stage) con
   SegmentPairs pairs{BodySegments(*m_body, stage), {}};
   BodySegments<Body const> const& segments = pairs.segments;
   pairs.partners.resize(segments.size(), NO_ID);
-  // Looks at each pair of linked segments only once, from the segment with the lower index. The
-  // other one would give the same result.
+  // Looks at each pair of linked segments only once, from the segment with the lower index.
+  // Starting from the other segment would give the same result.
   stage.runSilently(segments.size(), [&](std::size_t i) {
     TrimLoopSegment const* const segment = segments.all[i];
     if (!segment->neighbor() || segments.find(segment) != i) return;

@@ -53,7 +53,8 @@ struct VersionInfo {
 
 class SHAPEKERNEL_EXPORT BodyTessellator {
  public:
-  // Working records of the stages. Each is defined in the header named beside it.
+  // Records in which the stages of a tessellation keep their data. The comment beside each record
+  // names the header that defines it.
   struct SurfaceTessData;       // surface_rows.h
   struct SurfaceArrayTessData;  // surface_rows.h
   class FaceTessData;           // face_tess_data.h
@@ -84,8 +85,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   ///
   /// The tessellator keeps references to body, faceConfigs and reporter: they must outlive it.
   ///
-  /// Trim segments keep their samples after a run. Call Body::clearSamples(3) before a run with
-  /// other settings.
+  /// Trim segments keep their samples after a run, and the next run uses these samples again.
+  /// Before a run with other settings, call Body::clearSamples(3) to remove them.
   BodyTessellator(FaceMeshes const& faceMeshes, TessellatorConfig const& config, Body const& body,
                   FaceConfigMap& faceConfigs, bool multithreaded, bool nurbsUVs,
                   ProgressReporter* reporter);
@@ -103,8 +104,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// when the run was cancelled early, when the body has no faces, or when there are more or fewer
   /// meshes than faces.
   ///
-  /// `pool` may be null. It isn't used to run jobs. Without a reporter, a run on the calling thread
-  /// asks it whether the user has cancelled.
+  /// `pool` may be null. No jobs run on this pool. It only tells whether the user has cancelled. It
+  /// is asked when there is no reporter and the run uses the calling thread.
   ///
   /// Some triangle ids of the mesh can be free. RawMesh::compact removes these gaps, but it changes
   /// ids, so that getGlobalEdgeIndicesOfSegment no longer fits the mesh.
@@ -196,7 +197,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// sides of a shared edge, and those of all segments that end in the same corner.
   void akkumulateSharedPoints() const;
   /// Makes the matching samples of two linked segments share one point in space. Does nothing if
-  /// the segments have different numbers of samples. On a seam, most samples keep separate points.
+  /// the segments have different numbers of samples. On a seam, most samples aren't joined: each
+  /// keeps a point of its own.
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
@@ -225,8 +227,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// without a neighbour get the edge feature OPEN_BORDER (face_mesh_marks.h), which is 8.
   static void createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh, Body::Face const* face,
                                       TessellatorConfig const& config);
-  /// Fills lineSet with one strip for each chain of mesh edges that have the feature. The strips
-  /// have texture coordinates.
+  /// Fills lineSet with one strip for each chain of mesh edges that are marked with `feature`. The
+  /// points of the strips get the texture coordinates of these edges.
   static void createUvCutEdges(LineSet& lineSet, RawMesh* mesh, unsigned int feature,
                                int textureUnit);
 
@@ -238,13 +240,18 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool tessellateIntoMultipleMeshes(ThreadPool* pool) const;
 
   // surface_sampling.cpp
-  /// Groups the faces whose surfaces are connected through surface rows. Returns a list of faces
-  /// for each new group; it is empty if the group was joined with another one.
+  /// Groups the faces whose surfaces are connected through surface rows. Returns one list of faces
+  /// for each group that this call has created. A list is empty if its group was joined with
+  /// another group.
   ///
-  /// bucketOf holds the group of each face, or null. A second call, for the other direction, joins
-  /// the groups of the first. `mark` receives the first face of each row. Surfaces that are marked
-  /// in doneSame are skipped. Those that the call has handled are marked: in doneSame, or in
-  /// doneOther if u and v are exchanged there.
+  /// Call this once for each value of alongV, with the same bucketOf. The second call then joins
+  /// groups of the first. bucketOf holds the group of each face, or null. `mark` receives the first
+  /// face of each surface row.
+  ///
+  /// doneSame marks the surfaces that are finished for this value of alongV, and doneOther those
+  /// that are finished for the other value. The call skips surfaces in doneSame. It marks each
+  /// surface that it has handled in doneSame, or in doneOther if u and v are exchanged on that
+  /// surface.
   std::list<std::shared_ptr<Array<int>>> createSurfaceBuckets(
       Array<std::shared_ptr<Array<int>>>& bucketOf, BitField& mark, BitField& doneSame,
       BitField& doneOther, bool alongV) const;
@@ -257,31 +264,33 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                               TessellatorConfig const& config) const;
 
   // line_selection.cpp
-  /// Selects samples from the fine parameters of a surface row and stores them in its records. With
-  /// splitAtBreaks, the curvatures of the lines help to distribute the samples, and rows are
+  /// Selects samples from the fine parameters of a surface row and stores them in `row`. With
+  /// splitAtBreaks, the curvatures of the lines help to distribute the samples, and the row is
   /// divided at knots where the curvature changes strongly. Trim segments have no curvatures, so
   /// they are sampled without splitAtBreaks.
   void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
-  /// Selects samples so that the lines of a surface row are no longer between them than the largest
-  /// length for arc-length samples.
+  /// Selects the arc-length samples of a surface row. They are so close together that, between two
+  /// neighbouring samples, no line of the row is longer than maxLengthOfArcLengthSamples of the
+  /// configuration.
   void getArcLengthSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row) const;
-  // Makes the last chord between selected fine samples longer if it is much shorter than the one
-  // before. For this, the selected samples are moved back. `indices` lists them.
+  // Makes the last chord between selected fine samples longer if it is much shorter than the chord
+  // before it. For this, selected samples are moved back. `indices` holds the indices of the
+  // selected fine samples, and is changed.
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     Array<SurfaceTessData> const& fines) const;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     std::list<SurfaceArrayTessData>& row) const;
 
   // chord_tests.cpp
-  /// Returns the farthest fine sample, from `start` + 1 to `end`, that a chord from `start` can
-  /// reach while it stays close enough to all lines in `rows`. Tests only every stride-th fine
-  /// sample below the chord.
+  /// Returns the index of the farthest fine sample, from `start` + 1 to `end`, that a chord from
+  /// `start` can reach. The chord must stay within the limits of the configuration on all lines in
+  /// `rows`. To save time, only every stride-th fine sample between its ends is tested.
   int adaptIsolineArc(TessellatorConfig const& config, int start, int end,
                       Array<SurfaceTessData> const& rows, int stride) const;
-  /// True when the chord between the fine samples `first` and `last` may replace the fine samples
-  /// between them: these are close enough to the chord, and their normals and curvatures don't vary
-  /// too much. Tests only every step-th of these.
+  /// True when one chord may replace the fine samples between `first` and `last`. These samples
+  /// must be close enough to the chord, and their normals and curvatures must not vary too much.
+  /// Tests only every step-th fine sample.
   bool testArc(TessellatorConfig const& config, int first, int last, SurfaceTessData const& fine,
                double maxSqrDist, int step) const;
   /// True when the fine samples from `from` to `last` are close enough to the chord between the
@@ -317,15 +326,16 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // segment_sampling.cpp
   /// Projects the inner samples of a neighbour onto a segment, and merges each with samples at the
-  /// same position. With takeAll, all of them are projected and become mandatory. Otherwise those
+  /// same position. With takeAll, the projected samples become mandatory. Without takeAll, samples
   /// that the neighbour got from this segment are left out.
   void insertSamplesFromNeighborSegment(TrimLoopSegment const* segment,
                                         TrimLoopSegment const* neighbor,
                                         bool segmentOnDomainBoundary, bool takeAll, double eps,
                                         TessellatorConfig const& config) const;
-  /// Inserts a sample into a list that is ordered by parameter. The search for its position begins
-  /// at `hint` and goes towards the end, or towards the beginning with `reverse`. Then `hint` is
-  /// the sample from which the search for the next one can begin.
+  /// Inserts a sample into a list that is ordered by parameter. The search for the right position
+  /// begins at `hint` and goes towards the end of the list, or towards the beginning with
+  /// `reverse`. Afterwards, `hint` is the sample at which the search for the next sample to insert
+  /// can begin.
   void insertFoundSegmentSample(SegmentSamples& samples, SegmentSamples::iterator& hint,
                                 Face::TrimLoopSegmentSample const& sample,
                                 bool const& reverse) const;
@@ -376,8 +386,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // body_tessellator.cpp
   /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
-  /// True when the face meshes have been prepared and are still empty. Each preparation is reported
-  /// only once: the caller fills the meshes, so a second run must prepare them again.
+  /// True when the face meshes have been prepared and are still empty. The caller is then going to
+  /// fill them. Therefore the next call returns false, unless prepareFaceMeshes has run again.
   bool hasFreshFaceMeshes() const;
 
   // tessellation_run.cpp
@@ -416,9 +426,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// ones. All other surfaces of the row get the same lines.
   Row divideRow(Row& spare, RowRequest const& request,
                 std::vector<unsigned char> const& parts) const;
-  /// Computes fine parameters for each surface of a row. The surface with the most passes its
-  /// parameters on to all others, and is returned. Then evaluates the lines of each surface at
-  /// these parameters.
+  /// Computes fine parameters for each surface of a row. The surface with the largest number of
+  /// them is returned, and its parameters are projected onto all others. Then the lines of each
+  /// surface are evaluated at these parameters, unless all surfaces are simple planes.
   SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
   /// Projects the parameters of one surface onto all others of the row, and moves their first and
   /// last parameters exactly onto the ends of the domain.
@@ -460,8 +470,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void refineSamples(SampledSegment const& s, Array<double>& scratch) const;
   void finishSamples(SampledSegment const& s) const;
   void sampleAlone(SampledSegment const& s) const;
-  /// Removes inner samples that are too close to the sample before: the mesh of one of the two
-  /// faces would merge them. The counterpart of a removed sample is removed from the other segment.
+  /// Removes inner samples of two linked segments that are too close to another sample. Otherwise
+  /// the mesh of one of the two faces would merge these samples into one point. The counterpart of
+  /// a removed sample is removed from the other segment.
   void dropDoubleSamples(SampledSegment const& one, SampledSegment const& other) const;
   /// Samples two segments so that each sample of one has a counterpart on the other. Returns false
   /// when a segment keeps fewer than two samples.
@@ -556,9 +567,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   mutable bool m_areMeshesPrepared = false;
 
-  // Results of the run.
-  /// True when every face was a plain grid (see isPlainGrid). Then shared edges have no points that
-  /// could be removed.
+  // The following members are results of a run.
+
+  /// True when every face was a plain grid (see isPlainGrid). The seam reduction is then skipped,
+  /// because shared edges have no points that it could remove.
   mutable SharedFlag m_onlyGridFaces;
   mutable std::map<TrimLoopSegment const*, Array<double>> m_uvCutIntersections;
   mutable std::shared_ptr<RawMesh> m_globalMesh;

@@ -1,12 +1,12 @@
 // Repairs edges of the global mesh that have four triangles.
 //
-// Two neighbouring faces see their shared edge slightly differently, each in its own domain. So
-// both can contain the same thin triangle (sliver) beside this edge. The edge behind the sliver
-// then has four triangles. An edge can also get four triangles where a round face touches a flat
-// one from inside.
+// Two neighbouring faces are triangulated separately, each in its own domain, so their shared edge
+// has a slightly different shape in each. Therefore both faces can contain the same thin triangle
+// (sliver) beside this edge. The inner side of the sliver then has four triangles, two from each
+// face. An edge can also get four triangles where a round face touches a flat one from inside.
 //
-// If both faces have the same triangle, back to back, both triangles are removed. Otherwise one of
-// the faces flips the edge, so that it connects other points.
+// If both faces have the same triangle, back to back, both triangles are removed. Otherwise the
+// edge is flipped in one of the faces, so that it connects other points there.
 
 #include <algorithm>
 #include <array>

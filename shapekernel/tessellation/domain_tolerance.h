@@ -12,7 +12,9 @@
 
 namespace pxg::geometry {
 
-/// Returns the distance in the domain that corresponds to the merge distance in space.
+/// Returns the distance in the domain that corresponds to the merge distance, within which points
+/// in space count as one. The merge distance is mergePointsEpsilon, but at most a fraction of
+/// maxDist.
 inline double mergeDistanceInDomain(Face::Surface const& surface, TessellatorConfig const& config) {
   double const most = lengths::MERGE_FRACTION * config.maxDist();
   return surface.domainEpsilon(surface.boundingBox2D(),

@@ -86,8 +86,9 @@ void findMisses(BodyTessellator::FaceTessData& data, DelaunayMesh::Triangle tria
     p[k] = data.point(ids[k]);
     uv[k] = data.domainPoints[ids[k]];
   }
-  // Skips edges that are at most half as long as the cell. The grid between the sample lines is
-  // close enough to the surface, so shorter edges are, too.
+  // Skips edges that are at most half as long as the cell, along u and along v. The sample lines
+  // are so dense that even a whole cell is close enough to the surface, so short edges need no
+  // test.
   Uv const halfCell = (data.clipPoints[2] - data.clipPoints[0]) * 0.5;
   auto const isShort = [&](int a, int b) {
     Uv const edge = uv[b] - uv[a];

@@ -50,8 +50,9 @@ std::optional<std::array<Uv, 2>> clipLine(Uv a, Uv b, BoundingBox<Uv> const& box
            (p.x < box.min.x ? LEFT : 0u) | (p.x > box.max.x ? RIGHT : 0u);
   };
   unsigned int codeA = codeOf(a), codeB = codeOf(b);
-  // Gives up after 8 moves, because the loop would never end if a coordinate is NaN. With valid
-  // coordinates, each of the two ends moves at most once to each of the 4 sides of the box.
+  // Each pass moves one end of the line onto a side of the box. With valid coordinates, each of the
+  // two ends moves at most once to each of the 4 sides. Gives up after 8 moves, because the loop
+  // would never end if a coordinate is NaN.
   for (int moves = 0; codeA | codeB; ++moves) {
     if ((codeA & codeB) || moves == 8) return std::nullopt;
     bool const movesA = codeA != 0;
@@ -155,8 +156,9 @@ bool BodyTessellator::FaceTessData::isInside(Uv const& p) const {
   std::uint32_t polygon = 0;
   for (PolygonEdge const& edge : m_bands.at(bandOf(p.y))) {
     if (edge.polygon != polygon) {
-      // Returns false if the point is inside a loop other than the first. The edges are sorted by
-      // loop, so all edges of the loop before have been counted here.
+      // A new loop begins here. The edges are sorted by loop, so all edges of the previous loop
+      // have been tested. Returns false if the point is inside that loop and it isn't the first
+      // one.
       if (isInOther) return false;
       polygon = edge.polygon;
     }

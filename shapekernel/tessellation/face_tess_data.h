@@ -80,7 +80,8 @@ class BodyTessellator::FaceTessData {
   double domainEpsilon = 0;
   unsigned int faceIndex = 0;
   bool isPlainGrid = false;  // the face needs nothing but quads
-  // The part of the domain that the sample lines cover, before they are moved outward.
+  // The part of the domain that the sample lines cover. It is measured before the outermost lines
+  // are moved outward for the triangulation. Corners of triangles are limited to this box.
   BoundingBox<Uv> domainBox;
   RawMesh* mesh = nullptr;  // receives the result; empty until then
 
@@ -99,8 +100,8 @@ class BodyTessellator::FaceTessData {
   std::vector<DomainPolygon> uvCutPolylines;  // open lines, one for each UV cut
   std::vector<std::uint8_t> cellStates;       // one state for each cell, row by row
 
-  // The current cell. The clip points are its four corners, counter-clockwise, then the points
-  // where polygons enter the cell or have corners inside it.
+  // The current cell. The clip points are its four corners, counter-clockwise, then points of the
+  // loops and UV cuts: those where they enter or leave the cell, and their corners inside it.
   Cell cell = {};
   Array<unsigned int> clipPointIndices;
   Array<Uv> clipPoints;

@@ -125,8 +125,9 @@ bool BodyTessellator::tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned i
   for (std::size_t k = 0; k + 2 < corners.size(); k += 3) {
     ofCell.push_back({corners[k], corners[k + 1], corners[k + 2]});
   }
-  // Collects the edges that occur only once, on the triangles and the outlines together. If there
-  // are any, the cell would have a hole: thin triangles have vanished because of the raster.
+  // Checks that the triangles fill the cell. For this, collects the edges that occur an odd number
+  // of times, on the triangles and in `lines` together. If there are any, the cell would have a
+  // hole: thin triangles have vanished because of the raster.
   UnpairedEdges edges;
   for (GluTriangulator::PolyLine const& line : lines) {
     for (std::size_t k = 1; k < line.size(); ++k) {

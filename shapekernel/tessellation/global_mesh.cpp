@@ -1,7 +1,7 @@
 // Joins the face meshes into one global mesh.
 //
-// The shared points of trim segments become its first points. Then come the points of the faces,
-// merged where they are close to each other, and finally the triangles.
+// The first points of the global mesh are the shared points of trim segments. Then come the points
+// of the faces, merged where they are close to each other, and finally the triangles.
 
 #include "shapekernel/tessellation/global_mesh.h"
 
@@ -33,15 +33,14 @@ void forEachAdded(std::span<unsigned int const> globalTriangles, Visit visit) {
 }
 
 /// Adds the points (or the normals) of all faces to the global mesh, and merges those within
-/// `distance` of each other.
+/// `distance` of each other. Both are called values here.
 ///
 /// `first` holds values that come before all others and that every face can use. Face f has
-/// numValues[f] values of its own. valueOf(f, i) returns the value of point i of face f. append(n)
-/// makes room for n values in the global mesh and returns it.
+/// numValues[f] values of its own. valueOf(f, i) returns the value for the element ids[f][i].
+/// append(n) adds n elements to the global mesh and returns them, to be filled.
 ///
-/// Before the call, `ids` tells for each point of a face which value it has: an index in `first`,
-/// or first.size() plus an index among the face's own values, or NO_ID. The call replaces these
-/// numbers by ids of the global mesh.
+/// Before the call, each element of ids[f] is an index in `first`, or first.size() plus an index
+/// among the face's own values, or NO_ID. The call replaces the indices by ids of the global mesh.
 template <typename ValueOf, typename Append>
 void addMerged(std::span<Vec3<float> const> first, IdsByFace& ids,
                std::vector<unsigned int> const& numValues, float distance, StageRunner& stage,
@@ -121,9 +120,9 @@ BodyTessellator::GlobalPointInfo::GlobalPointInfo(IdsByFace const& globalPoints,
   forEachPoint([&](unsigned int, unsigned int, unsigned int g) { ++m_first[g + 2]; });
   std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());
   m_facePoints = UnsetArray<FacePoint>(m_first.back());
-  // Uses m_first[g + 1] as the index at which the next face point of global point g is written.
-  // When all face points of g are written, m_first[g + 1] is the index of the first face point of g
-  // + 1, as facePoints needs it.
+  // During this loop, m_first[g + 1] is the index at which the next face point of global point g is
+  // written. After the loop, it is the index behind the last face point of g. The face points of
+  // the next global point begin there.
   forEachPoint([&](unsigned int f, unsigned int p, unsigned int g) {
     m_facePoints[m_first[g + 1]++] = {f, p};
   });

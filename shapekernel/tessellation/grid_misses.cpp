@@ -44,10 +44,10 @@ class SplitCell {
   /// Returns how far the corners are from a plane in the middle between them.
   double twist() const { return std::abs(m_twist); }
 
-  /// Returns how far a point of the surface is above or below the two triangles. A point beside the
-  /// cell is measured against the planes of the triangles, because the next cell continues them
-  /// approximately. So a side of the cell may bend sideways, towards the next cell, without adding
-  /// to the distance.
+  /// Returns how far a point of the surface is above or below the two triangles. The planes of the
+  /// triangles are taken as unlimited, because the neighbouring cells lie nearly in the same
+  /// planes. So a side of the cell may bend sideways, towards the next cell, without adding to the
+  /// distance. Only if the cell is folded, the distance to the triangles themselves counts.
   double distTo(Vec3<double> const& p) const {
     if (m_isFolded) return std::sqrt(std::min(sqrDistTo(0, p), sqrDistTo(1, p)));
     Vec3<double> const offset = p - m_triangles[0][0];
@@ -132,10 +132,10 @@ double numIntervals(std::span<double const> knots, double start, double end) {
   return positionOf(end) - positionOf(start);
 }
 
-/// Appends the parameters at which the interval between two sample lines is measured, without its
-/// end. There are more of them when the interval spans several knot intervals, because the surface
-/// is then less similar to a parabola. Knots are among them, because the surface can have corners
-/// there.
+/// Appends the parameters at which the surface is measured between two neighbouring sample lines,
+/// from `start` to before `end`. If there are several knot intervals between the lines, more
+/// parameters are used, because the surface is then less similar to a parabola. Knots are included,
+/// because the surface can have corners there.
 void appendParameters(std::vector<double>& params, double start, double end,
                       std::span<double const> knots) {
   double const count = numIntervals(knots, start, end);
@@ -174,8 +174,9 @@ bool areChordsClose(Face::Surface const& surface, bool alongV, double limit) {
   return true;
 }
 
-/// True when all four sides of a cell are within the tolerance. A cell that is merely thin isn't
-/// tiny: the surface may still bend along its long sides.
+/// True when no side of a cell is longer than the tolerance, measured straight from corner to
+/// corner. A cell with only two short sides isn't tiny: the surface may still bend along the long
+/// sides.
 bool isTiny(CellPoints const& cell, double tolerance) {
   int const i = cell.numStepsU, j = cell.numStepsV;
   Vec3<double> const &a = cell.at(0, 0), &b = cell.at(i, 0), &c = cell.at(0, j), &d = cell.at(i, j);
@@ -215,9 +216,9 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   };
   for (int const j : {0, endV}) bendU = std::max(bendU, points.alongU(j).bend(heightOf));
   for (int const i : {0, endU}) bendV = std::max(bendV, points.alongV(i).bend(heightOf));
-  // Counts as twist the distance that remains when the bends of the sides are subtracted. This rest
-  // comes from the inside of the cell. Like twist, it shrinks whether lines are added along u or
-  // along v.
+  // The bends of the sides may explain only a part of the distance. The remaining part comes from
+  // the inside of the cell. It is counted as twist, because it shrinks in the same way: both when
+  // lines are added along u and when lines are added along v.
   double const twist = std::max(cell.twist(), distance - bendU - bendV);
   return DistantCell{static_cast<unsigned int>(index.x), static_cast<unsigned int>(index.y),
                      static_cast<float>(bendU / limit), static_cast<float>(bendV / limit),

@@ -16,10 +16,11 @@ inline bool hasLines(Face::Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;
 }
 
-/// A cell whose triangles are too far from the surface, with the reasons.
+/// A cell whose triangles are too far from the surface, and the reasons for it.
 ///
-/// bendU and bendV tell how far the surface bends away from the sides along u and along v. `twist`
-/// tells how far the corners are from a common plane. All three are divided by the distance limit.
+/// bendU tells how far the surface is from the straight sides of the cell that run along u, and
+/// bendV the same for the sides along v. `twist` tells how far the corners are from a common plane.
+/// All three are divided by the distance limit.
 struct DistantCell {
   unsigned int column, row;  // indices of the cell along u and v
   float bendU, bendV, twist;
@@ -42,9 +43,10 @@ struct GridParts {
   std::vector<unsigned char> alongU, alongV;
 };
 
-/// Returns numbers of parts, as small as possible, that are expected to bring all cells within the
-/// limit. No interval gets more than 8 parts, even if that isn't enough. The numbers are estimated
-/// from the measured bends, so the new grid has to be measured again.
+/// Returns into how many parts each interval between sample lines has to be divided, so that all
+/// triangles are close enough to the surface. The numbers are as small as possible, and at most 8
+/// even if that isn't enough. They are only estimated from bendU, bendV and twist of the given
+/// cells, so the new grid has to be measured again.
 GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows);
 
 }  // namespace pxg::geometry

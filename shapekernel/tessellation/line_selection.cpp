@@ -159,8 +159,8 @@ void select(Row& row, std::span<int const> indices) {
 }  // namespace
 
 /// Selects the samples of a surface row. Takes steps of equal length, and shortens them where a
-/// chord would be too far from a line. Where the row has breaks (see findBreaks), each section
-/// between two breaks is divided by itself.
+/// chord would be too far from a line. Where the row has breaks (see findBreaks), the sections
+/// between the breaks are sampled separately.
 class BodyTessellator::SampleSelection {
  public:
   SampleSelection(BodyTessellator const& tessellator, Row& row, TessellatorConfig const& config)
@@ -233,8 +233,9 @@ class BodyTessellator::SampleSelection {
       if (c.mean < 0) continue;
       if (c.most > MOST_OF_MEAN * c.mean || c.least < LEAST_OF_MEAN * c.mean)
         shape.isUniform = false;
-      // Estimates the height of the arc over its chord as if it were part of a circle. The chord of
-      // more than half a circle gets shorter again, so the height then follows from the curvature.
+      // Estimates the height of the arc over its chord as if the arc were part of a circle. Up to
+      // half a circle, the height follows from the length of the chord. For a longer arc it is
+      // computed from the curvature, because the chord becomes shorter again.
       double const angle = c.mean * walked.lengthBetween(first, last);
       double const chord = (line.points[last] - line.points[first]).length();
       double const sagitta = angle < std::numbers::pi
@@ -291,8 +292,9 @@ class BodyTessellator::SampleSelection {
     }
   }
 
-  /// Returns the largest step length up to `most` that divides the rest of a line into a whole
-  /// number of steps.
+  /// Returns the length of the next steps, which is at most `most`. For this, divides each line
+  /// between the fine samples `from` and `end` into equal steps that are about as long as `most`.
+  /// The line with the longest steps decides.
   double evenStep(int from, int end, double most) const {
     double largest = 0;
     for (WalkedLine const& line : m_lines) {
@@ -347,7 +349,7 @@ class BodyTessellator::SampleSelection {
   int accept(int last, int planned) const {
     int const reached = reachFrom(last, planned, m_stride);
     if (reached >= planned) return planned;
-    // At least about 90 percent of the step.
+    // True when the chord reaches at least about 90 percent of the planned step.
     bool const isNearly = reached + 1 > last + 9 * (planned - last) / 10;
     if (isNearly && isNearlyWithinLimits(last, planned)) return planned;
     return isNearlyWithinLimits(last, reached + 1) ? reached + 1 : reached;
@@ -446,10 +448,12 @@ class Relaxation {
     return length;
   }
 
-  /// Shifts the samples after `anchor` back by one fine sample each, beginning with the last one.
-  /// Returns the anchor for the next call: the sample at which a chord would exceed the limits, the
-  /// old anchor if a sample has reached the one before it, or the sample after the old anchor if
-  /// all could be shifted.
+  /// Moves the selected samples after `anchor` back by one fine sample each, beginning with the
+  /// last one. Stops at a sample that can't be moved. Returns the anchor for the next call:
+  ///
+  ///   - the sample after `anchor` if all samples were moved
+  ///   - the sample at which a chord would exceed the limits
+  ///   - `anchor` itself if a sample has reached the one before it
   template <typename TestArc>
   int shiftBehind(int anchor, bool& isChanged, TestArc const& testArc) {
     for (int k = m_count - 2; k > anchor; --k) {

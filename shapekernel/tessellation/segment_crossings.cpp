@@ -117,8 +117,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
     std::span<double const> const lines =
         linesBetween(isoValues, samples.back().point2D()[d], coming.back().point2D()[d]);
     for (double const line : lines) {
-      // An earlier crossing in this loop may have replaced one of the two samples, so both are read
-      // again.
+      // An earlier pass of this loop may have replaced sample a or b by a crossing, so both are
+      // read again.
       Sample &a = samples.back(), &b = coming.back();
       double const from = a.point2D()[d], to = b.point2D()[d];
       if (!isBetween(line, from, to) || std::abs(to - from) <= eps) continue;
@@ -155,8 +155,8 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         double const coordinate = sample.point2D()[d];
         if ((sample.point() - point).squaredLength() >= sqrNear) return false;
         if (isFixed) return std::abs(line - coordinate) <= eps;
-        // A sample that already lies on another line must stay there: it can't be moved onto this
-        // one.
+        // A sample that already lies on another sample line must stay there, so it can't be moved
+        // onto `line`.
         return !std::ranges::binary_search(isoValues, coordinate);
       };
       bool const isNearA = isNear(a, isStart), isNearB = isNear(b, isEnd);

@@ -116,8 +116,9 @@ class ChordTest {
     if (!(chord > 0)) return std::nullopt;
     double const fraction = weights.y / (std::sqrt(weights.x * weights.z) + weights.y);
     double const height = fraction * middle.cross(end).length() / chord;
-    // Computes an upper bound for the distance between the patch and its tangent plane. The height
-    // and the length were measured in that plane, so they are enlarged accordingly.
+    // The height and the length of the piece were computed in the tangent plane, but the patch
+    // isn't flat. `twist` is an upper bound for the distance between the patch and this plane.
+    // Multiples of it are added to the height and the length, so that these are upper bounds, too.
     double const twist = m_patch->mixed.length() *
                          std::max(std::abs(toMiddle.x), std::abs(toEnd.x)) *
                          std::max(std::abs(toMiddle.y), std::abs(toEnd.y));
@@ -129,8 +130,9 @@ class ChordTest {
   std::optional<BilinearPatch> m_patch;
 };
 
-/// Divides the range of `params` into intervals. A new one begins wherever the surface normal has
-/// turned by the angle limit. The normal at the last parameter isn't tested.
+/// Divides the range of `params` into intervals. A new interval begins wherever the surface normal
+/// has turned by the angle limit. The normal at the last parameter isn't tested, because no
+/// interval can begin there.
 FineBreaks findBreaks(Image const& image, Array<double> const& params, double angleLimit) {
   FineBreaks breaks;
   breaks.params = {params.front()};

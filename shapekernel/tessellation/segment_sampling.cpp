@@ -102,9 +102,9 @@ bool liesInOneCell(Segment const& segment) {
   return true;
 }
 
-/// True when a segment surely crosses no sample line of its surface. Its ends are then enough as a
-/// first sampling. A straight segment may start on a line. Rational surfaces aren't tested: the
-/// result is false.
+/// True when a segment surely crosses no sample line of its surface. The ends of the segment are
+/// then enough as a first sampling. The result can also be true for a straight segment that starts
+/// on a sample line. It is always false for rational surfaces, because they aren't tested.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
   if (surface.isRational()) return false;
@@ -128,9 +128,10 @@ bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, d
     double const low = std::min(from, to), high = std::max(from, to);
     auto const first = std::ranges::upper_bound(lines, low);
     if (first != lines.end() && *first < high) return false;
-    // The start of a segment on a line counts as a crossing if the next sample is farther from the
-    // line than the tolerance. Where a segment leaves the line very slowly, this depends on the
-    // samples between its ends, of which there may be thousands.
+    // If a segment starts on a sample line, its start counts as a crossing only if the next sample
+    // is farther from the line than the tolerance. A segment that leaves the line very slowly can
+    // have thousands of samples, so the next one may be too close. Returns false for such a
+    // segment, because its samples aren't known yet.
     constexpr double MOST_SAMPLES = 1e4;
     bool const startsOnLine = std::ranges::binary_search(lines, from);
     if (startsOnLine && from != to && high - low <= MOST_SAMPLES * tolerance) return false;
@@ -185,7 +186,8 @@ class Projection {
     return {t, uv, foot};
   }
 
-  /// Returns the value of m_farthest for a segment.
+  /// Returns m_farthest for a segment: the largest distance at which a projected point still counts
+  /// as close to its original.
   static double farthestOn(Segment const& segment, TessellatorConfig const& config) {
     constexpr double FRACTION = 0.05;
     SegmentEnds const ends{segment};
@@ -296,7 +298,8 @@ struct BodyTessellator::SampledSegment {
   bool isOnBoundary = segment->face()->isOnDomainBoundary(segment, config.pointEpsilon());
 
   SegmentSamples& samples() const { return segment->sampleSlot(0); }
-  /// Marks all samples if the segment runs along the border of the domain.
+  /// If the segment runs along the border of the domain, marks all its samples as lying on this
+  /// border.
   void markBoundary() const {
     if (!isOnBoundary) return;
     for (Sample& sample : samples()) sample.setSegOnDomainBoundary(true);
@@ -350,7 +353,8 @@ void BodyTessellator::sampleSegment(TrimLoopSegment const* segment, TessellatorC
     if (!isSound(samples)) sampleAlone({segment, config});
     return;
   }
-  // Keeps the samples of an earlier run or of a stored body if those of both segments match.
+  // Keeps the samples of an earlier run or of a stored body if both segments have the same number
+  // of them.
   SegmentSamples& others = partner->sampleSlot(0);
   if (isSound(samples) && isSound(others) && samples.size() == others.size()) return;
   SampledSegment const one{segment, config}, other{partner, *partnerConfig};
@@ -400,8 +404,8 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
   auto const sampleOfOther = [&](std::size_t i) -> Sample const& {
     return other.samples()[counterpartOf(i, count, areOpposite)];
   };
-  // The factors of 3 allow for rounding to the raster: it can bring two points closer together by a
-  // step each.
+  // The factors of 3 allow for rounding to the raster, which can move each of two points by one
+  // step towards the other.
   auto const areTooClose = [&](std::size_t i, std::size_t k) {
     auto const areNear = [](Sample const& a, Sample const& b, double tolerance) {
       return isWithin(a.point2D(), b.point2D(), 3 * tolerance);
@@ -524,8 +528,8 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
     // The two ends of a closed segment are at the same position, but stay separate.
     if (b.t() - a.t() > halfRange) return false;
     if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;
-    // Where surfaces of a row meet, a sample line of one continues on the other. So a crossing with
-    // a line and a sample from the neighbour are mostly the same point there, even if they are
+    // Where two surfaces of a row meet, the sample lines of one continue on the other. So a sample
+    // on a sample line and a sample from the neighbour are mostly the same point, even if they are
     // somewhat farther apart.
     bool const mayContinueLine =
         segmentOnDomainBoundary &&

@@ -1,8 +1,9 @@
 // Moves the boundaries of the face meshes onto the shared points of trim segments.
 //
 // Each face evaluates its own surface along a shared edge, so the boundaries of two neighbouring
-// faces differ slightly. Boundary points that are close to a shared point move there. Those without
-// one are removed, and shared points that are missing are inserted into the boundary.
+// faces differ slightly. A boundary point that is close to a shared point is moved there. Boundary
+// points without a shared point nearby are removed. Shared points that are missing in the boundary
+// are inserted.
 
 #include <algorithm>
 #include <bit>
@@ -203,9 +204,10 @@ class FaceBoundary {
     }
   }
 
-  /// Inserts shared points that are missing in the boundary of the mesh. If the point lies on a
-  /// boundary edge, the edge is split there. Otherwise the face has a spike that is too narrow to
-  /// be triangulated in the domain. Then a flat triangle connects the point with the boundary edge.
+  /// Inserts shared points that are missing in the boundary of the mesh. If a missing point lies on
+  /// a boundary edge, the edge is split there. Otherwise the face has a spike that is too narrow to
+  /// be triangulated in the domain. Then a flat triangle connects the missing point with the
+  /// boundary edge.
   void insertMissingPoints(float maxDistance) {
     if (!mayMissPoints()) return;
     std::unordered_set<unsigned int> found;  // shared points that the mesh has
@@ -262,8 +264,9 @@ class FaceBoundary {
     m_sharedPoints.forEachSegmentOfFace(m_face, visit);
   }
 
-  /// Returns the chains of shared points of the face. The chain of a closed loop continues after
-  /// its last sample with the first ones, so that no gap is missed there.
+  /// Returns the chains of shared points of the face. At the end of a closed loop, the points of
+  /// its first chain are repeated. So points that are missing between the last sample and the first
+  /// are found, too.
   std::vector<Chain> findChains() const {
     std::vector<Chain> chains;
     Face::TrimLoop const* loop = nullptr;

@@ -35,7 +35,8 @@ struct BodyTessellator::SurfaceArrayTessData {
   unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
   bool reversed = false;         // true if the parameter across the row falls along the row
   bool alongV = false;
-  // Fine parameters. Descending if this surface runs in the opposite direction.
+  // Fine parameters. They descend if they were projected from a surface of the row that runs in the
+  // opposite direction.
   Array<double> params;
   double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
   /// Whether the last point projected onto this surface was close to it. If so, the search for the
@@ -81,7 +82,8 @@ struct FineBreaks {
   using Values = SmallArray<double, 4>;  // mostly there is one interval
 
   Values params, lengths, angles;
-  // For each interval, how many chords maxDist needs. If empty, all fine steps are kept.
+  // For each interval, the number of chords that is needed to stay within maxDist. Where few chords
+  // are needed, some fine steps are left out. If this list is empty, all fine steps are kept.
   Values chords;
 
   void add(double param, double length, double angle) {
@@ -107,7 +109,7 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds);
 
 /// Selects the lines of a surface on which lengths are measured: the outer ones, the longest, and
-/// the most bent. Needs the fine parameters.
+/// the most bent. The fine parameters of the surface must have been computed before.
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
 
 /// Evaluates all lines of a surface at its fine parameters: the points and the distances between

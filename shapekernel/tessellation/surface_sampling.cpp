@@ -33,7 +33,8 @@ constexpr std::uint64_t MOST_NODES_IF_INFINITE = 1 << 16;
 /// The largest number of rounds in which grids are measured and refined. Without it, a surface
 /// whose grid never gets close enough would be refined again and again.
 constexpr int MOST_ROUNDS = 12;
-/// How often the distance limit of a surface row may be halved.
+/// How often the distance limit of a surface row may be halved to get more sample lines. After
+/// that, only single intervals between the lines are divided.
 constexpr int MOST_HALVINGS = 2;
 /// A cell counts as bent along u if its sides along u are farther from their chords than this
 /// fraction of the distance limit; likewise along v. The fraction is well below 1, because the bend
@@ -143,7 +144,8 @@ class BodyTessellator::SurfaceSampling {
   bool run() {
     propagateConfigs();
     for (int round = 1;; ++round) {
-      // Only these grids change in this round, so only these have to be measured again.
+      // The faces whose grids change in this round. Only these grids have to be measured again at
+      // the end of the round.
       std::vector<unsigned int> const changing = facesWithWork();
       std::vector<RowRequest> const sampledV = requestRows(m_isSamplingDone, true);
       std::vector<RowRequest> const sampledU = requestRows(m_isSamplingDone, false);
@@ -387,7 +389,8 @@ class BodyTessellator::SurfaceSampling {
         isRefined = true;
       }
     }
-    // Divides intervals of all other surfaces, whose lines stay.
+    // Divides intervals between the sample lines of those surfaces that are too far from their
+    // grid, but don't get new lines.
     for (std::size_t k = 0; k < faces.size(); ++k) {
       unsigned int const i = faces[k];
       if (misses[k].cells.empty() || !m_isSamplingDone[0][i] || !m_isSamplingDone[1][i]) continue;

@@ -42,11 +42,13 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   struct Result {
     unsigned int numSamples = 0;
     unsigned int numSamplesAboveLimit = 0;  // farther away than maxDist of the configuration
-    // The sample with the largest distance. If this distance is within the limit, the true one can
-    // be smaller, because a projection stops at the first point of the face that is close enough.
+    // The sample with the largest distance. If this distance is within maxDist, the true distance
+    // can be smaller, because a projection stops at the first point of the face that is close
+    // enough.
     SamplePoint maxSample;
     double meanDistanceAboveLimit = 0;
-    // The farthest samples above the limit, in descending order.
+    // The samples that are farther away than maxDist, or the farthest of them if there are too
+    // many. The farthest sample comes first.
     std::vector<SamplePoint> worstSamples;
   };
 
@@ -104,8 +106,9 @@ class SHAPEKERNEL_EXPORT CheckBodyTessellation {
       : m_body(body), m_meshes(meshes), m_config(config), m_faceConfigs(faceConfigs) {}
 
   /// Returns the combined result of all faces. worstSamples holds up to maxWorstSamples for each
-  /// face. meanDistanceAboveLimit is the mean of the values of those faces that have samples above
-  /// the limit. If sampleDistance is not above 0, the result is empty.
+  /// face. meanDistanceAboveLimit is the mean of the values of the single faces. It leaves out
+  /// faces without a sample that is farther away than maxDist. If sampleDistance is not above 0,
+  /// the result is empty.
   CheckFaceTessellation::Result check(double tolerance, double sampleDistance, int checkFlags,
                                       int maxWorstSamples, bool multithreaded);
 
