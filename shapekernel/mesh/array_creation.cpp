@@ -168,8 +168,8 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
 }
 bool RawMesh::createChartIdxArray(unsigned int set) {
   if (hasChartIdxArray(set)) return true;
-  // Uses the array if it exists already, although the pointer to it is null. This happens in a copy
-  // of a mesh that has charts, but no texture coordinates.
+  // Uses the array of chart indices if it exists already, although the pointer to it is null. This
+  // happens in a copy of a mesh that has charts, but no texture coordinates.
   bool const isThere = set < MAX_SETS && exists(ID_TEXCOORD_CHART_INDICES[set]);
   if (!isThere && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
   if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
@@ -294,7 +294,7 @@ bool RawMesh::deleteColorIndices(unsigned int set) {
   });
 }
 
-/// Removes sets without texture coordinates and charts from the end of the list.
+/// Removes sets that have neither texture coordinates nor charts from the end of m_texCoordSets.
 void RawMesh::trimTexCoordSets() {
   while (!m_texCoordSets.empty() && !m_texCoordSets.back().texCoords &&
          !m_texCoordSets.back().chartIndices) {

@@ -18,7 +18,8 @@ class SHAPEKERNEL_EXPORT AssociatedPoint {
 
   virtual bool isRegular() const = 0;
   virtual bool isBoundary() const = 0;
-  /// The feature bits that the point had in the mesh.
+  /// The feature bits that the point had before it was removed. Only AssociatedFeaturePoint stores
+  /// them; all other classes return 0.
   virtual unsigned int feature() const = 0;
 
   unsigned int const& point() const { return m_point; }

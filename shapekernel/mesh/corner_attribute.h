@@ -23,8 +23,9 @@ class CornerAttribute {
  public:
   using Triples = DataArray<Vec3<unsigned int>>;
 
-  /// `boxIsValid` points to a mask with a bit for each set whose bounding box is up to date. It is
-  /// null for attributes without a bounding box.
+  /// `boxIsValid` points to a mask in which bit s is set while the bounding box of set s is up to
+  /// date. Write access to the values clears this bit. `boxIsValid` is null for attributes without
+  /// a bounding box.
   CornerAttribute(MeshArray kind, unsigned int set, DataArray<T>& values, Triples& indices,
                   bool isIndexed, unsigned int* boxIsValid)
       : m_kind(kind),
@@ -111,7 +112,8 @@ void RawMesh::visitAttributes(Mesh& mesh, F&& f) {
     }
   };
   visit(MeshArray::NORMALS, 0, mesh.m_normals, mesh.m_normalIndices, mesh.m_hasNormalIndices);
-  // Skips tangents without index triples: there may be fewer of them than points.
+  // Skips tangents without index triples. There may be fewer tangents than points then, so that
+  // some points have none.
   if (mesh.m_hasTangentSpaceIndices) {
     visit(MeshArray::TANGENTS, mesh.m_tangentSpaceTexCoordSet, mesh.m_tangents,
           mesh.m_tangentSpaceIndices, true);

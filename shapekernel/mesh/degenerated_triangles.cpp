@@ -89,8 +89,10 @@ unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topolo
   return found;
 }
 
-/// Links an edge at the end of a chain to the ordinary edge that runs in the opposite direction, if
-/// there is exactly one.
+/// Connects one end of a chain of degenerated triangles to an ordinary triangle. `e` is the edge at
+/// this end of the chain. The neighbour of `e` becomes the edge of an ordinary triangle that joins
+/// the same two points in the opposite direction, if there is exactly one such edge and it is
+/// manifold.
 void linkEnd(unsigned int e, Topology const& topology, unsigned int* neighbors) {
   unsigned int const other = onlyEdge(topology.end(e), topology.start(e), topology);
   neighbors[e] = other;

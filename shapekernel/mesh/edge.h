@@ -31,8 +31,9 @@ enum PointState : unsigned int {
   POINT_UNUSED = 0x01000000,    ///< no triangle uses the point
   POINT_BOUNDARY = 0x02000000,  ///< the triangles form an open fan
   /// The triangles form several fans, or an edge at the point is non-manifold. There is one
-  /// exception. The state is POINT_BOUNDARY when one fan is open, all others are closed, and the
-  /// edge with the lowest id at the point lies in the open fan.
+  /// exception: a point with one open fan and otherwise closed fans can have the state
+  /// POINT_BOUNDARY instead. It has this state when the edge with the lowest id that starts at the
+  /// point lies in the open fan.
   POINT_NONMANIFOLD = 0x04000000,
   /// The reduction must not remove the point. Other operations ignore this bit. It is set with
   /// setPointPinned, and stays as it is when the state of the point is computed anew. pointState()
@@ -51,7 +52,7 @@ constexpr unsigned int next(unsigned int e) { return e % 3 == 2 ? e - 2 : e + 1;
 constexpr unsigned int prev(unsigned int e) { return e % 3 == 0 ? e + 2 : e - 1; }
 constexpr unsigned int triangle(unsigned int e) { return e / 3; }
 
-/// Returns true when a neighbour word is the id of an edge and not one of the special values above.
+/// Returns true when a neighbour word is the id of an edge and not one of the NEIGHBOR constants.
 constexpr bool isEdge(unsigned int neighbor) { return neighbor < NEIGHBOR_NONMANIFOLD; }
 
 }  // namespace edge

@@ -18,8 +18,9 @@ namespace {
 
 using Ids = SmallArray<unsigned int, 32>;
 
-/// Gives the triangle corners around the removed point the attribute value of the kept point. Stops
-/// at an edge with a feature if the attribute value jumps there, so that the jump remains.
+/// Updates an attribute when an edge is collapsed: gives the triangle corners around the removed
+/// end of the edge the attribute value of the kept end. Stops at an edge with a feature if the
+/// attribute value jumps there, so that the jump remains.
 template <typename T>
 void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigned int edge,
                 bool forward) {
@@ -29,8 +30,8 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
   unsigned int const numRemoved = isInner ? 2 : 1;
   unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numRemoved) - numRemoved;
 
-  // Goes around the removed point, starting at one of the two removed triangles. Returns true when
-  // it arrives at the other one.
+  // Goes around the removed end of the collapsed edge, from the triangle of edge `e` to the
+  // triangle of edge `other`. Returns true when it arrives there.
   auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
     unsigned int const kept = attribute.id(startsAtRemoved ? edge::next(e) : e);
     unsigned int at = startsAtRemoved ? e : edge::next(e);
@@ -178,9 +179,9 @@ struct RawMesh::Collapse {
     }
   }
 
-  /// Moves the triangles at the removed end to the kept end. In a texture-coordinate set, this
-  /// moves only triangles at the given point of the mesh. Triangles at other points that use the
-  /// same texture coordinate keep it.
+  /// Moves triangles from the removed end of the collapsed edge to the kept end. Moves only
+  /// triangles whose corner there is the mesh point `point`. In a texture-coordinate set, triangles
+  /// at other points can use the same texture coordinate; they keep it.
   void moveTriangles(Triples& triangles, unsigned int point) {
     if (kept == removed || !n.backRefs->valid(kept) || !n.backRefs->valid(removed)) return;
     Topology const topology = n.topology();
@@ -203,8 +204,9 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Collects edges whose neighbours must be searched anew after the collapse. Looks only at the
-  /// two edges of one triangle that meet at the removed end. e is the one that starts there.
+  /// Collects edges whose neighbours must be searched anew after the collapse. Looks only at one
+  /// triangle at the removed end of the collapsed edge, and at its two edges that meet there. `e`
+  /// is the one that starts at the removed end.
   ///
   /// With movesAll, all triangles at the removed end move to the kept end, so that most neighbours
   /// stay neighbours. Only an edge that comes to lie on another edge at the kept end is collected.
@@ -215,8 +217,9 @@ struct RawMesh::Collapse {
       if (!movesAll || other == kept || n.areJoined(kept, other)) toSettle.push_back(f);
     };
     visit(e, topology.end(e));
-    // The edge `before` ends at the removed end. If it has a neighbour, that edge starts at the
-    // removed end, and another call collects it. Both get their new neighbours together.
+    // The edge `before` ends at the point that the collapse removes. If it has a neighbour, the
+    // neighbour starts at this point and is collected by another call. The two edges get their new
+    // neighbours together, so `before` need not be collected as well.
     unsigned int const before = edge::prev(e), other = topology.start(before);
     if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
   }
@@ -233,9 +236,9 @@ void RawMesh::edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples*
   n.takeOut({collapse.removedEdges.data(), collapse.removedEdges.size()});
 
   bool const wereRegular = n.isRegular(collapse.kept) && n.isRegular(collapse.removed);
-  // Finds the point of the mesh whose triangles are to be moved. The points of the mesh are
-  // collapsed before the texture coordinates. So in a texture-coordinate set, these triangles are
-  // at the kept point already.
+  // Finds the mesh point whose triangles are moved. For the points of the mesh, this is the removed
+  // point. Texture coordinates are collapsed after the points, when these triangles are at the kept
+  // point already.
   unsigned int const keptPoint = m_triangles->components()[forward ? edge::next(edge) : edge];
   collapse.moveTriangles(*triangles, triangles == m_triangles ? collapse.removed : keptPoint);
   if (!wereRegular) n.forgetState(collapse.kept);

@@ -15,8 +15,9 @@ void insertUnlessThere(DataArray<V> const& elements, unsigned int id, NearestInd
   if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
 }
 
-/// Merges an element into the nearest one in the index, and returns the id of that one. When none
-/// is close, adds the element to the index and returns its own id.
+/// Merges an element into the nearest one in the index, and returns the id of that one. When the
+/// index finds no element within its distance, adds the element to the index and returns its own
+/// id.
 template <typename V>
 unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
   // Prefetches the memory for an element that comes soon, because most of the time is spent waiting

@@ -56,8 +56,9 @@ class FanCutter {
     unsigned int onPath = NO_ID;  // index in the path of the step that starts here
   };
 
-  /// Fills m_neighbors with the neighbours of the point. In each step, replaces the ids of two
-  /// neighbours by their indices in m_neighbors, or by NO_ID where no fan can continue.
+  /// Fills m_neighbors with the neighbours of the point. Each step is a triangle that leads from
+  /// one of these neighbours to another. Replaces the ids of the two neighbours in each step by
+  /// their indices in m_neighbors, or by NO_ID where no fan can continue.
   void findNeighbors(Branches branches) {
     std::vector<unsigned int> ids;
     for (Step const& s : m_steps) {
@@ -88,8 +89,9 @@ class FanCutter {
     }
   }
 
-  /// Follows the steps from a given one until none is left to continue with, and cuts the path into
-  /// fans.
+  /// Goes around the point from triangle to triangle, until none is left to continue with, and cuts
+  /// this path into fans. Each triangle is a step from one neighbour of the point to the next.
+  /// `step` is the index of the first one.
   void follow(unsigned int step) {
     std::vector<unsigned int> path;
     while (step != NO_ID) {
@@ -104,7 +106,8 @@ class FanCutter {
     if (!path.empty()) cutOff(path, 0);
   }
 
-  /// Makes a fan of the steps from index `first` of the path on, and removes them from the path.
+  /// Removes the triangles from index `first` on from the path around the point, and makes a fan of
+  /// them.
   void cutOff(std::vector<unsigned int>& path, unsigned int first) {
     Fan& fan = m_fans.emplace_back();
     for (unsigned int i = first; i < path.size(); ++i) {
@@ -115,9 +118,10 @@ class FanCutter {
     path.resize(first);
   }
 
-  /// Returns the step that continues a fan, or NO_ID when none is left. Where several triangles
-  /// could come next, takes the one at the smallest angle, measured on the back of the surface.
-  /// This separates solids that touch each other.
+  /// Returns the index in m_steps of the triangle that continues a fan after the triangle `last`,
+  /// or NO_ID when none is left. Where several triangles could come next, takes the one at the
+  /// smallest angle, measured on the back of the surface. This separates solids that touch each
+  /// other.
   unsigned int next(Step const& last) const {
     unsigned int found = NO_ID;
     double least = std::numeric_limits<double>::max();

@@ -47,14 +47,14 @@ class FanWalk {
   unsigned int const* m_neighbors;
   unsigned int m_edge = NEIGHBOR_BOUNDARY;
   unsigned int m_first = NEIGHBOR_BOUNDARY;
-  // The number of edges that the walk may still visit. It ends the walk even when neighbours are
-  // wrong.
+  // The number of edges that the walk may still visit. Without this limit, wrong neighbours could
+  // lead to an endless loop.
   unsigned int m_stepsLeft = 0;
   unsigned int m_numEdges = 0;
 };
 
-/// The iterator for hosts, which RawMesh::fanStart creates. It is valid until the mesh changes. It
-/// must be owned by a std::shared_ptr; otherwise operator++ throws std::bad_weak_ptr.
+/// The iterator that RawMesh::fanStart returns. It is valid until the mesh changes. It must be
+/// owned by a std::shared_ptr; otherwise operator++ throws std::bad_weak_ptr.
 class SHAPEKERNEL_EXPORT RawMesh::FanIterator final
     : public std::enable_shared_from_this<RawMesh::FanIterator>,
       public virtual IRawMesh::IFanIterator {

@@ -37,8 +37,8 @@ void RawMesh::fillSmallHole(std::vector<unsigned int> const& holeEdges,
                               m_edgeFeatures);
   }
   if (!isLocal) buildNeighborInfo(true, false);
-  // Marks the neighbours in texture-coordinate sets without index triples as out of date. Sets with
-  // index triples are updated below.
+  // Marks the neighbours in texture-coordinate sets without index triples as out of date, because
+  // nothing updates them here. In sets with index triples, setTexCoordIndices updates them below.
   m_texCoordNeighborInfoValidMask &= m_texCoordIndexedMask;
 
   forEachAttribute([&](auto& attribute) {

@@ -1,5 +1,5 @@
 // The interface of triangle meshes. RawMesh implements it. RawMeshBase is a handle that shares a
-// RawMesh and forwards every call to it. Hosts keep meshes as std::shared_ptr<IRawMesh>.
+// RawMesh and forwards every call to it. Applications keep meshes as std::shared_ptr<IRawMesh>.
 //
 // Points, triangles and attribute values are elements with ids. An element keeps its id while
 // others are added and removed. The id 0xFFFFFFFF stands for no element. Triangle t has the edges
@@ -64,8 +64,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   static constexpr unsigned int NEIGHBOR_BOUNDARY = geometry::NEIGHBOR_BOUNDARY;
   static constexpr unsigned int NEIGHBOR_NONE = geometry::NEIGHBOR_NONE;
 
-  /// Bits in the feature word of an edge. Hosts, and operations such as remeshing, use the other
-  /// bits for features of their own.
+  /// Bits in the feature word of an edge. Applications, and operations such as remeshing, use the
+  /// other bits of the word for features of their own.
   enum FeatureFlag : unsigned int {
     TEXCOORD_CUT_0 = 0x100,  ///< the edge is a texture seam of texture-coordinate set 0
     TEXCOORD_CUT_1 = 0x200,
@@ -329,7 +329,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Returns true when buildNeighborInfo has found neighbours, back references and point states,
   /// and no operation has marked them as out of date since. setEdgeStart and setEdgeEnd don't mark
-  /// them.
+  /// them. So after these two, the result can be true although the neighbours are wrong.
   virtual bool validNeighborInfo() const = 0;
 
   /// Returns true when edits keep neighbours, back references and point states up to date.
@@ -521,14 +521,19 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Reserves memory for the back references, the lists of edges that start at each point, before
   /// many edits. `total` is the number of edges in all lists together. capacities[p] is the number
-  /// of edges for which the list of point p gets room. Does nothing when `total` is not greater
-  /// than the number of lists for which there is memory.
+  /// of edges for which the list of point p gets room.
+  ///
+  /// The call has an effect only when `total` is greater than the number of lists for which there
+  /// is memory.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
   /// Removes gaps from the memory of the back references, the lists of edges that start at each
   /// point, after many edits. Each list gets room for at least minCapacity edges, and `extra`
-  /// entries stay free at the end. The size of the memory becomes the next power of two. Without
-  /// `shrink`, the memory keeps its old size if this is smaller and sufficient.
+  /// entries stay free at the end.
+  ///
+  /// The size of the memory in bytes becomes the smallest power of two that is greater than the
+  /// size needed. Without `shrink`, the old size is kept instead if it is sufficient and lies below
+  /// this power of two.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
   /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
@@ -657,10 +662,12 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual void unmergePoints() = 0;
 
   /// Computes normals from the triangles. From an `angle` of 180 degrees on, each point gets one
-  /// smooth normal. Below 180 degrees, each corner of a triangle gets a normal of its own. It is
-  /// smoothed only over triangles at the point whose normals differ from the triangle's by less
-  /// than `angle`, so that a crease is visible at larger angles. With mergeCoincident, points at
-  /// the same position count as one.
+  /// smooth normal. With mergeCoincident, points at the same position count as one.
+  ///
+  /// Below 180 degrees, each corner of a triangle gets a normal of its own. This normal is smoothed
+  /// only over those triangles at the point whose normals differ from the normal of the corner's
+  /// triangle by less than `angle`. So a crease stays visible where triangles meet at a larger
+  /// angle.
   virtual void generateNormals(float angle, bool mergeCoincident) = 0;
 
   // Set all texture coordinates or colours of a set to zero. Create the set when it doesn't exist.

@@ -142,8 +142,9 @@ bool RawMesh::acceptStoredArrays() {
   };
   auto const hasExpectedSize = [&](StandardArray const& row, unsigned int set, auto& array) {
     RawDataArrayBase* const leader = arrays.findRelative(row.follows, set);
-    // Accepts any size for attribute values and for the arrays that follow texture coordinates.
-    // Older versions didn't update these sizes when an attribute got or lost its index triples.
+    // Accepts any size for attribute values, and for arrays with one element for each texture
+    // coordinate. Older versions didn't update these sizes when an attribute got or lost its index
+    // triples.
     bool const mayDiffer = row.indexedBy != NONE || row.follows == TEXCOORDS;
     return !leader || mayDiffer || haveSameSlots(array, *leader);
   };

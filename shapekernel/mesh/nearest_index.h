@@ -37,8 +37,8 @@ class NearestIndex {
   /// ones. With the largest float or more, there is no limit.
   explicit NearestIndex(float distance = 0) { reset(distance, 32); }
 
-  /// Removes all positions, sets a new distance, and makes room for `count` positions. The memory
-  /// is kept.
+  /// Removes all positions, sets a new distance, and makes room for `count` positions. Uses the old
+  /// memory again if it is large enough.
   void reset(float distance, std::size_t count) {
     m_slots.assign(std::bit_ceil(std::max<std::size_t>(2 * count, 16)), {});
     m_size = 0;
@@ -59,8 +59,8 @@ class NearestIndex {
   }
 
   /// Returns the id of the stored position that is nearest to the given one; the lowest id when
-  /// several are equally near. Returns NO_ID when none is closer than the distance, or when the
-  /// given position has infinite or NaN coordinates.
+  /// several are equally near. Returns NO_ID when no stored position is closer than the distance
+  /// that was set for the index, or when the given position has infinite or NaN coordinates.
   unsigned int nearest(V const& position) const {
     unsigned int nearestId = NO_ID;
     double nearestDistance = m_squaredDistance;
@@ -76,8 +76,8 @@ class NearestIndex {
     return nearestId;
   }
 
-  /// Calls f(other, id) for all stored positions within the distance of the given one, and for some
-  /// that are further away, until f returns false.
+  /// Calls f(other, id) for all stored positions that are closer to the given one than the distance
+  /// that was set for the index, and for some that are further away. Stops when f returns false.
   template <typename F>
   void forEachAround(V const& position, F f) const {
     if (!hasSurroundings(position)) return;
@@ -87,13 +87,14 @@ class NearestIndex {
       }
       return true;
     };
-    // Searches the cell of the given position first, because an equal position would lie there.
+    // Searches the cell of the given position first. An equal position would lie in this cell, and
+    // f can end the search when it gets one.
     Cell const home = cellOf(position);
     if (!finishes(home)) return;
 
     Cell beyond;
-    // Bit i is set when the surroundings of the given position reach into a second cell along axis
-    // i.
+    // Bit i is set when positions within m_distance of the given one can lie in two different cells
+    // along axis i.
     unsigned int splitAxes = 0;
     for (int i = 0; i < DIMENSION; ++i) {
       long long const low = cellOf(position[i] - m_distance),
@@ -102,8 +103,9 @@ class NearestIndex {
       splitAxes |= static_cast<unsigned int>(low != high) << i;
     }
     unsigned int changed = 0;
-    // Searches the other cells into which the surroundings reach. Each round takes another
-    // combination of the axes in splitAxes, and moves to the second cell along these axes.
+    // Searches the other cells that can contain positions within m_distance of the given one. Each
+    // round takes another combination of the axes in splitAxes, and moves to the second cell along
+    // these axes.
     while ((changed = (changed - splitAxes) & splitAxes) != 0) {
       Cell cell = home;
       for (int i = 0; i < DIMENSION; ++i) {
@@ -144,7 +146,7 @@ class NearestIndex {
   long long cellOf(double coordinate) const {
     double const cell = coordinate * m_cellsPerUnit;
     // Gives each coordinate a cell of its own if its cell number would be too large to be exact.
-    // Neighbouring floats are further apart than the distance there.
+    // Neighbouring floats of this size are further apart than m_distance.
     if (!(std::abs(cell) < 0x1p53)) return std::bit_cast<long long>(coordinate);
     long long const truncated = static_cast<long long>(cell);
     return truncated - (static_cast<double>(truncated) > cell);

@@ -115,8 +115,9 @@ bool leavesOpenFan(unsigned int edge, Topology const& topology) {
   unsigned int const state = topology.states[topology.start(edge)] & POINT_STATE_BITS;
   if (state == POINT_REGULAR) return hadNext && hadPrevious;
   // POINT_BOUNDARY is also the state of a point with an open and a closed fan, but only if the
-  // first edge in its list lies in the open fan. So the state stays the same only if the list
-  // begins with the same edge as before, or with an edge in a triangle at the boundary.
+  // first edge that starts at the point lies in the open fan. Removing a triangle can change which
+  // edge is the first. So the state is certain only if the first edge is the same as before, or if
+  // it belongs to a triangle at the boundary.
   unsigned int const first = edges[0];
   return state == POINT_BOUNDARY && hadNext != hadPrevious &&
          (first < edge || topology.neighbor(first) == NEIGHBOR_BOUNDARY ||

@@ -22,7 +22,8 @@ using Fan = std::vector<unsigned int>;
 constexpr std::size_t MAX_COPIES = 1000;
 
 /// Returns a non-manifold edge that starts at the same point as `edge`: the one whose triangle has
-/// the most boundary edges. Returns `edge` itself when none of these triangles has any.
+/// the most boundary edges. Returns `edge` itself when no triangle of such a non-manifold edge has
+/// a boundary edge.
 unsigned int edgeWithMostBoundaries(unsigned int edge, Topology const& topology) {
   unsigned int found = edge;
   int mostBoundaries = 0;
@@ -38,7 +39,8 @@ unsigned int edgeWithMostBoundaries(unsigned int edge, Topology const& topology)
   return found;
 }
 
-/// Returns the fan that contains the triangle of an edge, at the start of the edge.
+/// Cuts the triangles around the start of an edge into fans, and returns the fan that contains the
+/// triangle of this edge.
 Fan fanWith(unsigned int edge, RawMesh const& mesh) {
   for (Fan& fan : cutFans(mesh, mesh.edgeStart(edge), Branches::PASS)) {
     if (std::ranges::find(fan, edge) != fan.end()) return std::move(fan);

@@ -117,8 +117,9 @@ class NormalSums {
   /// is the node of the tree at which the search starts.
   Vec3<double> within(float minCosine, Vec3<float> const& direction, std::size_t id = 0) const {
     Node const& node = m_nodes[id];
-    // Computes bounds for the cosines between `direction` and all normals in the box. They also
-    // hold when the cosines are rounded.
+    // Computes bounds for the cosines between `direction` and all normals of this node, from the
+    // bounding box of the normals. With these bounds, the node can often be added or left out as a
+    // whole. The bounds also hold when the cosines are rounded.
     float lowest = 0, highest = 0;
     for (int i = 0; i < 3; ++i) {
       float const a = direction[i] * node.box.min[i], b = direction[i] * node.box.max[i];

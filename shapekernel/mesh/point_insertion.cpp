@@ -10,8 +10,8 @@ namespace pxg::geometry {
 
 void RawMesh::addPieces(std::span<Piece> pieces) {
   for (Piece& piece : pieces) {
-    // Removes this edge from the list of edges at its old start, because it will start at the new
-    // point.
+    // The edge at the moved corner is going to start at the new point. So this removes it from the
+    // list of edges at the point where it still starts.
     if (piece.movedCorner != NO_ID) removeEdgeFromBackRefs(piece.movedCorner);
     unsigned int const old = edge::triangle(piece.outerEdge);
     piece.triangle = m_triangles->add((*m_triangles)[old]);

@@ -16,7 +16,8 @@ namespace pxg::geometry {
 /// A new triangle, and the old triangle from which it is cut.
 struct RawMesh::Piece {
   unsigned int outerEdge;  // the edge that the new triangle takes over from the old one
-  // The edge that starts at the corner that moves to the new point; NO_ID when no corner moves.
+  // The corner of the old triangle that moves to the new point, given by the edge that starts at
+  // this corner; NO_ID when no corner moves.
   unsigned int movedCorner;
   unsigned int triangle = NO_ID;  // the new triangle; its corner 0 is the new point
 

@@ -62,7 +62,8 @@ unsigned int flagOf(MeshArray kind) {
 constexpr float EQUAL = 0x1p-23f;
 constexpr double SQUARED_EQUAL = 0x1p-46;
 
-/// Asks the host whether to stop. afterItem asks only at every 10,000th call.
+/// Asks the function `ask` whether to stop the operation. now() asks at every call, afterItem()
+/// only at every 10,000th.
 class Cancel {
  public:
   explicit Cancel(std::function<bool()> const& ask) : m_ask(ask) {}
@@ -197,7 +198,8 @@ class UpdateWithoutRepeats {
   }
 
   /// Updates triangles, and sets the bits of their new corners in isFinal, so that these points are
-  /// not merged any more. Returns false when no triangle could be updated.
+  /// not merged any more. joined[p] is the point into which point p was merged. Returns false when
+  /// no triangle could be updated.
   bool operator()(std::vector<unsigned int> const& joined, BitField& isFinal) {
     return std::erase_if(m_notUpdated, [&](unsigned int t) {
       Vec3<unsigned int> const corners = renumberedOrSame(m_triangles[t], joined);
@@ -218,7 +220,7 @@ class UpdateWithoutRepeats {
 };
 
 /// Finds the point into which each point is merged, stores it in `joined`, and updates the corners
-/// of the triangles. Returns false when the host stops the operation. Then only some of the
+/// of the triangles. Returns false when settings.cancel stops the operation. Then only some of the
 /// triangles may be updated, but each of these completely.
 bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                   MergeSettings const& settings, std::vector<unsigned int>& joined) {
@@ -231,9 +233,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, an unused point is removed only if it lies at the same position as the
-  // point that replaced it. joinPoints finds only replacements with lower ids. So the replacements
-  // are searched again at the end, among all points that any call of joinPoints has kept.
+  // With keepNonCoincident, an unused point is removed only if it was merged into a point at the
+  // same position. joinPoints merges points only into those with lower ids. So the search is
+  // repeated at the end, among all points that any call of joinPoints has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -268,7 +270,7 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
 }
 
 /// Merges the values of an attribute. findJoined(id) returns the id of the value into which a value
-/// is merged. Returns false when the host stops the operation; then no index triple has changed.
+/// is merged. Returns false when `cancel` stops the operation; then no index triple has changed.
 template <typename T, typename F>
 bool mergeValues(CornerAttribute<T>& attribute, Cancel cancel, F findJoined) {
   std::vector<unsigned int> joined = ownIds(std::as_const(attribute).values());
@@ -331,7 +333,7 @@ bool mergeFrames(CornerAttribute<Vec3<float>>& attribute, DataArray<Vec3<float>>
 }
 
 /// Merges equal values of one attribute. For texture coordinates, "equal" means within
-/// texCoordDistance. Returns false when the host stops the operation.
+/// texCoordDistance. Returns false when settings.cancel stops the operation.
 struct AttributeMerger {
   MergeSettings const& settings;
   Triples const& triangles;
@@ -401,8 +403,8 @@ void RawMesh::merge(MergeSettings const& settings) {
   }
 }
 
-/// Merges points and attribute values as the settings say. Returns false when the host stops the
-/// operation.
+/// Merges points and attribute values as the settings say. Returns false when settings.cancel stops
+/// the operation.
 bool RawMesh::mergeElements(MergeSettings const& settings) {
   indexAllAttributes();
   if (Cancel(settings.cancel).now()) return false;

@@ -56,7 +56,8 @@ void RawMesh::unmergePoints() {
       if (i >= numOriginals) m_triangles->components()[edges[k]] = run.point;
     }
   }
-  // For each run, the edge that starts at its first corner; NO_ID when the run has no corner.
+  // A run is a point with the successive corners that use it. For each run, this is the edge that
+  // starts at the first corner; NO_ID when the run has no corner.
   std::vector<unsigned int> firstEdges;
   for (CornerRun const& run : runs) {
     EdgeList const edges = backRefs(run.original);

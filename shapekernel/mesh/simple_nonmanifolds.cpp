@@ -72,9 +72,9 @@ class ExtraFans {
 BitField pointsToSplit(RawMesh const& mesh, ExtraFans const& extraFans) {
   Topology const topology = mesh.topology();
   BitField isSplit(mesh.points()->numSlots());
-  // Splits a point unless a non-manifold edge leads from its fan to a point with a convex fan. The
-  // fans at the two ends of such an edge have different types, so the comparison below chooses
-  // which end to split.
+  // Splits a point, with one exception: a non-manifold edge leads from the first extra fan of the
+  // point to another point, whose first extra fan is convex. The types of these two fans differ, so
+  // the comparison below chooses which end of the edge to split.
   auto const splitUnlessNeighborSplits = [&](unsigned int point) {
     auto const leadsToSplit = [&](unsigned int e) {
       if (!isNonmanifoldEdge(topology, e)) return false;

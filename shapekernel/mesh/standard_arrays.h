@@ -73,7 +73,7 @@ inline StandardArray const& standardArray(MeshArray kind) {
   return standardArrays()[static_cast<unsigned int>(kind)];
 }
 
-/// The identifier of the array in files.
+/// The identifier by which files name a standard array.
 ArrayID const& standardArrayId(MeshArray kind, unsigned int set = 0);
 
 /// Finds the standard arrays of a mesh by their kind, without a search. Finds only arrays that were
@@ -93,13 +93,13 @@ class ArraysByKind {
   void fetch(Array*& array, MeshArray kind, unsigned int set = 0) const {
     array = arrayAs<Array>(find(kind, set));
   }
-  /// Returns the array that another array follows or indexes into. For TEXCOORD_INDICES that is the
-  /// array of triangles when the set has no index triples.
+  /// Returns the array of this kind, for callers that follow a relation between arrays: `kind` is
+  /// the member `follows` or `indexesInto` of a StandardArray. When `kind` is TEXCOORD_INDICES and
+  /// the set has no index triples, returns the array of triangles instead.
   RawDataArrayBase* findRelative(MeshArray kind, unsigned int set) const;
 
-  /// Calls f(row, set, array) for each array, in the order of the table, until f returns false.
-  /// `row` is the row of the table that describes the array. Returns true when f never returned
-  /// false.
+  /// Calls f(row, set, array) for each array, in the order of MeshArray, until f returns false.
+  /// `row` is the StandardArray that describes the array. Returns true when f never returned false.
   template <typename F>
   bool all(F f) const {
     for (unsigned int index = 0; index < m_end; ++index) {

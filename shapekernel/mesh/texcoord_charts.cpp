@@ -59,7 +59,8 @@ std::set<unsigned int> const& RawMesh::texCoordChart(unsigned int chart, unsigne
 bool RawMesh::buildTexCoordChartInfo(unsigned int set) {
   if (!createChartIdxArray(set) || !buildTexCoordNeighborInfo(set, false, false)) return false;
   TexCoordSetInfo& info = m_texCoordSets[set];
-  // Keeps charts without triangles: hosts have created them with createTexCoordChart.
+  // Keeps charts without triangles, because applications have created them with
+  // createTexCoordChart.
   std::erase_if(info.charts, [](auto const& chart) { return !chart.second.empty(); });
   if (!hasTriangles()) return true;
   Words& charts = *info.chartIndices;

@@ -67,7 +67,7 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
   forEachEdge([&](unsigned int e) { edges[nextIndex[corners[e]]++] = e; });
 }
 
-/// An edge between the visited point and the point `other`.
+/// An edge between the point that is being visited and the point `other`.
 struct Spoke {
   unsigned int other;
   unsigned int edge;
@@ -89,8 +89,8 @@ void settle(std::span<Spoke const> spokes, unsigned int* neighbors) {
   }
 }
 
-/// Finds the neighbours of edges between the visited point and various others. For this, groups the
-/// edges by their other point.
+/// Finds the neighbours of the edges in `spokes`, which join the point that is being visited to
+/// other points. For this, groups the edges by their other point.
 void settleEach(std::span<Spoke> spokes, unsigned int* neighbors) {
   // For up to 64 spokes, comparing all with each other is faster than sorting them.
   bool const isSorted = spokes.size() > 64;
@@ -298,7 +298,8 @@ void RawMesh::buildNeighborInfoHelper(Triples const* triangles, Triples* neighbo
     });
   }
 
-  // Handles the edges that are left: at least one of their ends is not a valid point.
+  // Sets the neighbour words that are still missing. They belong to edges with an end that is not a
+  // valid point.
   inRanges(pool, triangles->numSlots(), MIN_JOB_SIZE, [&](std::size_t first, std::size_t last) {
     for (auto t = static_cast<unsigned int>(first); t < last; ++t) {
       if (!triangles->valid(t)) continue;

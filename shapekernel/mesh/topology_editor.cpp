@@ -35,7 +35,8 @@ void RawMesh::TopologyEditor::moveLinks(std::span<MovedEdge const> moves) const 
   for (MovedEdge const& move : moves) links.push_back(words[move.from]);
   for (std::size_t i = 0; i < moves.size(); ++i) {
     unsigned int link = links[i];
-    // If the neighbour is one of the moved edges itself, uses its new id.
+    // The neighbour of a moved edge can be a moved edge itself. Then this stores the new id of the
+    // neighbour.
     auto const moved = std::ranges::find(moves, link, &MovedEdge::from);
     if (moved != moves.end()) link = moved->to;
     words[moves[i].to] = link;

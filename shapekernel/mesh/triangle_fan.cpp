@@ -52,8 +52,8 @@ class FanFinder {
   }
 
  private:
-  /// An edge between the point and a neighbour `other`. `start` is the edge that starts at the
-  /// point in the same triangle.
+  /// An edge between the point whose fans are searched and a neighbour `other` of this point.
+  /// `start` is the edge of the same triangle that starts at the point.
   struct Spoke {
     unsigned int other;
     unsigned int edge;

@@ -251,8 +251,8 @@ class ChartAligner {
     return true;
   }
 
-  /// Returns the angle between the chart and its aligned position. Returns nothing when no triangle
-  /// of the chart can be used to measure it.
+  /// Returns the angle by which the chart is rotated away from an aligned position. Returns nothing
+  /// when no triangle of the chart can be used to measure it.
   std::optional<double> findAngle(Chart const& chart) const {
     double const maxFacing = std::cos(PI / 6);
     Vec3<double> const direction = directionOf(Vec3<double>(chart.direction));
@@ -261,7 +261,9 @@ class ChartAligner {
     TexCoords uv;
     for (unsigned int const t : chart.triangles) {
       if (!findCorners(p, t) || !findTexCoords(uv, t)) continue;
-      // Leaves out triangles that face along the direction: their cut has no reliable direction.
+      // Leaves out triangles whose normal is within 30 degrees of the chart's direction or its
+      // opposite. A plane perpendicular to this direction is nearly parallel to such a triangle, so
+      // the line in which they meet is not reliable.
       Vec3<double> const normal = (p[1] - p[0]).cross(p[2] - p[0]);
       if (!(std::abs(direction.dot(normal)) <= maxFacing * normal.length())) continue;
 
@@ -277,8 +279,8 @@ class ChartAligner {
         if ((from < 0) == (to < 0)) continue;
         line = uv[c] + (uv[next] - uv[c]) * (from / (from - to)) - line;
       }
-      // The line has no orientation, and the chart can be aligned with u or v. So angles that
-      // differ by 90 degrees count as equal.
+      // `line` has no orientation, and the chart can be aligned with u or v. So angles that differ
+      // by 90 degrees count as equal.
       double angle = std::atan2(line.y, line.x);
       if (angle < 0) angle += PI;
       if (angle >= PI) angle -= PI;

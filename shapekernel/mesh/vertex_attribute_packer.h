@@ -2,9 +2,10 @@
 // coordinates or a tangent frame, each into one word.
 //
 // Positions and texture coordinates are stored as fixed-point numbers. A unit normal is projected
-// onto the octahedron |x| + |y| + |z| = h. The lower half of the octahedron is folded outwards, so
-// that two whole numbers describe any direction. Files with voxel fields contain such words, so the
-// same input must always give the same word.
+// onto the octahedron |x| + |y| + |z| = h, where h is the largest number that a component can
+// store. The lower half of the octahedron is folded outwards, so that two whole numbers describe
+// any direction. Files with voxel fields contain such words, so the same input must always give the
+// same word.
 
 #pragma once
 
@@ -102,19 +103,22 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
   static constexpr Component component(unsigned int bits, long long one) {
     return {bits, one, one ? 1.0 / static_cast<double>(one) : 0};
   }
-  /// The format of a component between 0 and 1.
+  /// The format of a component between 0 and 1, when totalBits are divided among `count`
+  /// components.
   static constexpr Component fraction(unsigned int totalBits, unsigned int count) {
     unsigned int const bits = std::min(totalBits, 64u) / count;
     return component(bits, (1LL << bits) - 1);
   }
-  /// The format of a component between -1 and 1.
+  /// The format of a component between -1 and 1, when totalBits are divided among `count`
+  /// components.
   static constexpr Component direction(unsigned int totalBits, unsigned int count) {
     unsigned int const bits = std::min(totalBits, 64u) / count;
     return component(bits, bits ? (1LL << (bits - 1)) - 1 : 0);
   }
 
-  /// Folds points on the lower half of the octahedron outwards. Applied a second time, it folds
-  /// them back.
+  /// A step in packing normals. Folds points on the lower half of the octahedron |x| + |y| + |z| =
+  /// one outwards, so that x and y alone describe a point. Applied a second time, it folds the
+  /// points back.
   template <typename Int>
   static Vec3<Int> folded(Vec3<Int> const& p, Int one) {
     if (p.z >= 0) return p;
@@ -137,8 +141,8 @@ class SHAPEKERNEL_EXPORT VertexAttributePacker {
   Component m_tangent;
 };
 
-/// Packs a unit normal: projects it onto the octahedron, and takes the grid point nearby whose
-/// direction is closest to it.
+/// Packs a unit normal: projects it onto the octahedron |x| + |y| + |z| = c.one, and takes the
+/// nearby point with whole-number coordinates whose direction is closest to the normal.
 template <typename Real, typename Int>
 VertexAttributePacker::Word VertexAttributePacker::encode(Vec3<float> const& normal,
                                                           Component const& c) {
