@@ -6,8 +6,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Turns the k-th derivatives of the basis functions of degree - 1 into the (k + 1)-th derivatives
-/// of those of the given degree. The values of the functions count as derivatives with k = 0.
+/// Computes derivatives of the basis functions of the given degree from those of the next lower
+/// degree. `row` holds the k-th derivatives for degree - 1, and receives the (k + 1)-th derivatives
+/// for the given degree. With k = 0, `row` holds the values of the functions.
 void differentiate(double* row, int degree, double const* knot) {
   double previous = 0;
   for (int i = 0; i < degree; ++i) {
@@ -23,8 +24,9 @@ void differentiate(double* row, int degree, double const* knot) {
 void computeBSplineBases(double t, int degree, double const* knot, int numDerivatives,
                          double* rows) {
   double* const values = rows;
-  // The n-th derivatives are computed from the basis values of degree - n, so these are copied
-  // before the next degree overwrites them.
+  // The loop below computes the basis values for one degree after the other, each time in the same
+  // array. The n-th derivatives are computed from the values for degree - n, so a copy of these
+  // values is kept.
   auto const keepForDerivatives = [&](int reached) {
     int const n = degree - reached;
     if (n > 0 && n <= numDerivatives) {

@@ -69,10 +69,10 @@ class Neighbours {
 };
 
 /// When a copy of the knot t is inserted, each new control point is a weighted mean of two
-/// neighbouring old points. Returns the factor of the right one of the two.
+/// neighbouring old points. Returns the factor of the right old point.
 ///
 /// `blends` is the number of new points: the degree less the multiplicity that the knot had before.
-/// `i` is the number of new points to the right of the computed one.
+/// `i` selects the new point: it is the number of new points to the right of it.
 double factorOfRightPoint(Neighbours const& n, double t, int blends, int i) {
   return (t - n.left(i)) / (n.right(blends - 1 - i) - n.left(i));
 }
@@ -108,12 +108,12 @@ class ShrinkingRows {
   int m_gap = 0;
 };
 
-/// Returns whether the sum of factors[i] * point (first + i) is no longer than the tolerance, in
-/// every row.
+/// Returns whether a knot copy may be removed. The error of the removal is the sum of factors[i] *
+/// point (first + i). It must not be longer than the tolerance in any row of control points.
 ///
-/// On a rational curve, the removal of a knot may create a control point with a negative weight.
-/// The function returns false in this case, too. To compute this weight, it adds up only the terms
-/// from the index `right` on, and reverses the sign.
+/// On a rational curve, the removal may create a control point with a negative weight. The function
+/// returns false in this case, too. This weight is the sum of only the terms from the index `right`
+/// on, with the opposite sign.
 bool isWithinTolerance(PointRows const& rows, int first, std::span<double const> factors, int right,
                        double tolerance) {
   PointRows::Numbers const& last = rows.weights.width > 0 ? rows.weights : rows.points;
@@ -144,14 +144,14 @@ bool isWithinTolerance(PointRows const& rows, int first, std::span<double const>
 }
 
 /// Removes one copy of an inner knot if the curve then moves by no more than the tolerance;
-/// otherwise returns false and changes nothing. `end` is the index of the last control point that
-/// the copy affects, plus 2: the check also reads the point after that one.
+/// otherwise returns false and changes nothing. The last control point that the copy affects has
+/// the index end - 2. The check also reads the point end - 1.
 ///
 /// The insertion of a knot replaces some control points by weighted means of neighbouring ones.
 /// This function reverses that: from the present points it computes the points before the
 /// insertion, once from the left end and once from the right end. If the knot isn't needed, both
-/// results agree in the middle. Their difference is a weighted sum of the present points, so it is
-/// checked before any point is changed.
+/// results agree in the middle. The difference between the two results is a weighted sum of the
+/// present points, so it is checked before any point is changed.
 bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighbours, int end,
                 double tolerance, PointRows const& points, ShrinkingRows& rows) {
   int const blends = degree - multiplicity + 1;
@@ -159,9 +159,9 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (first < 0 || end > rows.count()) return false;
   rows.moveToFinalIndex(end);
 
-  // When the knot was inserted, each of these `blends` points was computed as a weighted mean of
-  // two neighbouring points. rightFactors[i] is the factor of the right one for point first + 1 +
-  // i.
+  // When the knot was inserted, each of the points from first + 1 to first + blends was computed as
+  // a weighted mean of two neighbouring points. rightFactors[i] is the factor of the right
+  // neighbour for the point first + 1 + i.
   SmallArray<double, 8> rightFactors(blends);
   SmallArray<double, 8> factors(std::size_t(blends) + 2);
   for (int i = 0; i < blends; ++i) {
@@ -187,10 +187,12 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   if (!isWithinTolerance(points, first, {factors.data(), factors.size()}, right, tolerance))
     return false;
 
-  // Computes the points without the knot copy: those on the left from left to right, and those on
-  // the right from right to left. The point where both sides meet is left over and is dropped. Each
-  // step divides by a factor. The sides are chosen so that this factor is at least 0.5. Otherwise
-  // rounding errors would grow where knots lie close together.
+  // Computes the control points that the curve has without the knot copy. Starts at both ends of
+  // the affected points and proceeds towards the middle. One old point is left over where the two
+  // sides meet, and is dropped.
+  //
+  // Each step divides by a factor. The sides are chosen so that this factor is at least 0.5.
+  // Otherwise rounding errors would grow where knots lie close together.
   auto const isLeft = [](double rightFactor) { return rightFactor >= 0.5; };
   int const numLeft = int(std::count_if(rightFactors.begin(), rightFactors.end(), isLeft));
   int const spare = std::max(numLeft - 1, std::min(0, blends - 1));
@@ -299,8 +301,8 @@ int removeKnots(int degree, std::span<double const> knots, std::span<int> multip
     for (int copy = std::min(entry.copies, multiplicity); copy > 0; --copy) {
       bool removed = true;
       if (multiplicity > degree + 1) {
-        // Removes the copy without a check. With a multiplicity above degree + 1, one of the
-        // control points doesn't affect the shape.
+        // Removes the knot copy without a check of the tolerance. With a multiplicity above degree
+        // + 1, one of the control points doesn't affect the shape.
         rows.moveToFinalIndex(index + 1);
         rows.drop(index);
       } else if (k == 0 || k == last) {
@@ -328,7 +330,7 @@ void makeBezierSegment(int degree, std::span<double const> knots,
   Neighbours const neighbours(knots, multiplicities, interval, interval + 1, degree);
 
   // Repeats the first knot of the interval until its multiplicity is the degree, then does the same
-  // with the second knot.
+  // with the second knot. The control points of the interval are its Bezier points then.
   for (int copy = 1; copy <= degree; ++copy) {
     for (int i = 0; i <= degree - copy; ++i) {
       double const below = neighbours.left(degree - copy - i), above = neighbours.right(i);

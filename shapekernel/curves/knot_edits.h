@@ -77,38 +77,41 @@ void dropVanishedKnots(Knots& knots, Multiplicities& multiplicities) {
   multiplicities.resize(kept);
 }
 
-/// Returns the knot copies that insertKnots may add when counts[i] copies of the knot knots[i] are
-/// wanted. Copies beyond the maximum multiplicity are left out.
+/// Returns the knot copies that insertKnots may add when counts[i] copies are wanted of the knot
+/// with the index knots[i]. Copies beyond the maximum multiplicity of a knot are left out.
 ///
 /// The result is in ascending order. If a knot is listed twice, only the first entry counts. The
 /// result is empty if the lists differ in length.
 Array<KnotCopies> copiesThatFit(KnotVector const& vector, std::span<int const> knots,
                                 std::span<int const> counts);
 
-/// Adds copies of existing knots, listed in ascending order, and computes the new control points.
-/// Each row needs room for the added points. If the knot vector isn't clamped, a new copy of its
-/// first or last knot only duplicates the first or last control point.
+/// Adds the copies in `added` to existing knots, and computes the new control points. `added` must
+/// be in ascending order of the knots. Each row of control points needs room for the added points.
+/// If the knot vector isn't clamped, a new copy of its first or last knot only duplicates the first
+/// or last control point.
 void insertKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                  std::span<KnotCopies const> added, PointRows const& points);
 
-/// Removes copies of knots, listed in ascending order, and returns how many points each row still
-/// has.
+/// Removes the copies in `surplus` from their knots, and returns how many control points each row
+/// still has. `surplus` must be in ascending order of the knots.
 ///
-/// Copies of a knot are removed one at a time. The removal stops when it would move a row by more
-/// than the tolerance, measured over the weighted coordinates and the weight. Copies above degree +
-/// 1 don't affect the shape and are always removed. A knot stays unchanged if the knot before it
-/// was removed completely.
+/// Copies of a knot are removed one at a time. No copy is removed if a row of control points would
+/// move by more than the tolerance, measured over the weighted coordinates and the weight. Copies
+/// above degree + 1 don't affect the shape and are always removed. If a knot has lost all its
+/// copies, the next knot stays unchanged.
 int removeKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                 std::span<KnotCopies const> surplus, double tolerance, PointRows const& points);
 
-/// Replaces the degree + 1 control points of one knot interval by its Bezier points. `segment`
-/// holds only these points. The interval must lie in the domain. Its last control point has the
-/// index (sum of the multiplicities of all knots up to the interval's first one) - 1.
+/// Replaces the degree + 1 control points of one knot interval by the Bezier points of the
+/// interval. `segment` holds only these points. The interval must lie in the domain.
+///
+/// The last of the control points has the index n - 1, where n is the sum of the multiplicities of
+/// all knots up to the first knot of the interval.
 void makeBezierSegment(int degree, std::span<double const> knots,
                        std::span<int const> multiplicities, int interval, PointRows const& segment);
 
 /// Raises the degree of adjacent Bezier segments by `by`. Neighbouring segments share their end
-/// point. Each row needs room for (degree + by) * segments + 1 points.
+/// point. Each row of control points needs room for (degree + by) * segments + 1 points.
 void elevateSegments(int degree, int by, int segments, PointRows const& points);
 
 }  // namespace pxg::geometry

@@ -79,7 +79,8 @@ struct SHAPEKERNEL_EXPORT KnotVector {
   /// the index of the first control point that affects the interval after the knot.
   int unrolledPosition(int knot) const;
 
-  /// Copies the unrolled knots, from the index `first` on, until `out` is full.
+  /// Copies the unrolled knots to `out`: all of them, or with `first` those from this index on,
+  /// until the span is full.
   void unroll(int first, std::span<double> out) const;
   void unroll(Array<double>& out) const;
 };

@@ -63,11 +63,13 @@ class SHAPEKERNEL_EXPORT ParametricBase {
   ParametricBase& operator=(ParametricBase const&) = default;
 };
 
-/// A curve over the homogeneous point type V.
+/// The base class of NURBSCurve<V>. V is the type of a homogeneous point: the coordinates times the
+/// weight, followed by the weight.
 template <typename V>
 class ParametricCurve : public ParametricBase {};
 
-/// A surface over the homogeneous point type V.
+/// The base class of NURBSSurface. V is the type of a homogeneous point: the coordinates times the
+/// weight, followed by the weight.
 template <typename V>
 class ParametricSurface : public ParametricBase {};
 

@@ -64,7 +64,8 @@ struct VRNSurface {
   int numKnotsU = 0;
   int numKnotsV = 0;
   double* knotsU = nullptr;
-  // The arrays of v are never freed, because they may be parts of the arrays of u.
+  // knotsV and multiplicitiesV are never freed, because they may point into the arrays knotsU and
+  // multiplicitiesU.
   double* knotsV = nullptr;
   int* multiplicitiesU = nullptr;
   int* multiplicitiesV = nullptr;

@@ -98,8 +98,8 @@ inline void readMultiplicities(PayloadReader& in, Array<int>& multiplicities, un
   }
 }
 
-/// Reads the curves of a payload into flat arrays. Curves with an invalid definition are kept:
-/// `set` makes an empty curve of them.
+/// Reads the curves of a payload into flat arrays. A curve with an invalid definition doesn't make
+/// the payload invalid: the function `set` turns it into an empty curve.
 template <typename V>
 class CurveRecords {
  public:

@@ -94,9 +94,9 @@ class SHAPEKERNEL_EXPORT TarskIO {
     // subdivisionArg1 is the least distance between two cuts, and between a cut and a corner of the
     // face.
     double subdivisionArg1 = 0.5;
-    // Has an effect only if subdivisionArg3 is larger than 0 or subdivisionArg4 is set. A corner or
-    // knot line of a neighbour then only starts cuts if the angle between the normals of the two
-    // faces, in degrees, is larger than this. 0 allows any angle.
+    // An angle in degrees. A corner or knot line of a neighbour only starts cuts if the normals of
+    // the two faces differ by more than this angle. 0 allows any angle. The value is ignored if
+    // subdivisionArg3 is 0 and subdivisionArg4 is false.
     double subdivisionArg2 = 0;
     // Each cut creates new corners, which may require cuts in further faces. This value limits how
     // many faces away from the first corner such cuts are made. 0 means no limit.
@@ -148,6 +148,10 @@ class SHAPEKERNEL_EXPORT TarskIO {
   ///
   /// Sets `changed` to true if the body has changed; all its samples are removed then. `info` may
   /// be null. Otherwise its entries are rearranged together with the faces.
+  ///
+  /// `faces` selects the faces whose segments are linked; an empty set means all. With
+  /// SUBDIVIDE_FACES, it selects the faces that may be cut instead, and receives their new indices.
+  /// The segments of all faces are linked then.
   static bool determineSegmentNeighborsIterative(bool& changed, Body& body, BodyInfo* info,
                                                  std::set<unsigned int>& faces,
                                                  DetermineNeighborsOptions const& options,

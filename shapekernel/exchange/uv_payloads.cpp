@@ -1,9 +1,9 @@
 // The payloads of texture coordinates: arrays of the host application, and meshes that faces keep.
 //
-// The mesh of a face is stored without its points. Instead, one set of texture coordinates (the
-// reference set) holds the domain point that belongs to each of them. To restore a mesh point, the
-// surface is evaluated there, and a stored offset is subtracted. Each coordinate of the reference
-// set becomes one point.
+// The mesh of a face is stored without the positions of its points. Instead, one set of texture
+// coordinates (the reference set) holds domain points of the surface. To restore a mesh point, the
+// surface is evaluated at its domain point, and a stored offset is subtracted. The restored mesh
+// has one point for each texture coordinate of the reference set.
 
 #include "shapekernel/brep/body_face.h"
 #include "shapekernel/curves/unit.h"

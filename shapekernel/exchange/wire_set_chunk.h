@@ -1,5 +1,6 @@
-// Stores a wire set, its info and its tessellation settings as compressed blocks of bytes. The
-// class is used like BodyChunk.
+// Stores a wire set, its info and its tessellation settings as compressed blocks of bytes, one for
+// each kind of data. An encoder creates a block. The host application reads its bytes, stores them,
+// and hands them back later. A decoder then restores the data. BodyChunk does the same for bodies.
 
 #pragma once
 

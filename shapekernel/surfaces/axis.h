@@ -25,8 +25,7 @@ struct SHAPEKERNEL_EXPORT Axis {
   KnotVector vector() const { return {degree, knots, multiplicities}; }
   int numIntervals() const { return int(knots.size()) - 1; }
   double range() const { return knots.empty() ? 0 : knots.back() - knots.front(); }
-  /// Returns the domain: the range from the first to the last valid knot, or zeros if there are no
-  /// knots.
+  /// Returns the first and the last parameter of the domain, or zeros if there are no knots.
   math::Vec2<double> domain() const;
 
   /// Returns whether each knot has at least the degree as its multiplicity, and the first and last
@@ -35,15 +34,16 @@ struct SHAPEKERNEL_EXPORT Axis {
   /// Returns whether the first and the last knot have at least the multiplicity degree + 1.
   bool isClamped() const;
 
-  /// Moves t by whole periods until it lies between the first and last knot, or as close to them as
+  /// Moves t by whole periods until it lies between the first and last knot. If the knots cover
+  /// less than a period, there may be no such value; then t is moved as close to the knots as
   /// possible. Returns t unchanged if the direction isn't periodic.
   double wrapped(double t) const {
     if (!(period > 0) || knots.empty()) return t;
     return knots.front() <= t && t <= knots.back() ? t : wrappedByPeriod(t);
   }
 
-  /// Returns for each knot interval the index of the first control point that affects it. It is
-  /// followed by `degree` more such points.
+  /// Returns for each knot interval the index of the first control point that affects it. The next
+  /// `degree` control points affect the interval, too.
   SmallArray<int, 16> firstPoints() const;
 
   /// Computes the factors by which the control points are multiplied at the parameter t, and

@@ -62,8 +62,8 @@ inline void computeBernsteinPolynomials(D degree, T const& s, T* row) {
 template <int Order, typename D>
 inline void computeBernsteinFactors(D degree, double s, double rate, double* rows) {
   int const length = degree + 1;
-  // The n-th derivatives are differences of the polynomials whose degree is lower by n. So each row
-  // starts with those polynomials.
+  // The n-th derivatives are differences of the Bernstein polynomials of degree - n. So these
+  // polynomials are computed at the start of row n, and then converted to derivatives.
   int n = Order;
   for (; n > degree; --n) std::fill_n(rows + n * length, length, 0.0);
   double* row = rows + n * length;
@@ -91,9 +91,11 @@ inline void computeBernsteinFactors(D degree, double s, double rate, double* row
 template <int Order>
 using DerivativeSums = std::array<WeightedPoint, (Order + 1) * (Order + 2) / 2>;
 
-/// Computes a point and its derivatives from the sums along u, by adding these up along v. `points`
-/// holds one sum along u for each row of control points. The sums for the n-th derivative along u
-/// begin at the index n * distance. `factors` are the factors for v.
+/// Computes a surface point and its derivatives: adds up along v the sums that have already been
+/// computed along u.
+///
+/// `points` holds one sum along u for each row of control points. The sums for the n-th derivative
+/// along u begin at the index n * distance. `factors` are the factors for v.
 template <int Order, typename D>
 inline DerivativeSums<Order> sumRows(D degree, WeightedPoint const* points, std::size_t distance,
                                      double const* factors) {

@@ -7,7 +7,7 @@
 //   - If the second derivatives don't indicate a minimum, the surface is treated as flat.
 //   - If a step increases the distance, it is shortened.
 //   - At a crease, the search continues on the other side only if the distance falls there.
-//     So it can also follow the crease itself.
+//     Otherwise it stays on the crease, and may move along it.
 
 #pragma once
 
@@ -64,8 +64,8 @@ class Descent {
 
  private:
   static constexpr int MOST_EVALUATIONS = 17;
-  /// A step that has increased the distance is shortened to this fraction, unless the slopes at its
-  /// ends indicate a better one.
+  /// The fraction to which a step is shortened after it has increased the distance. If only one
+  /// parameter is changed, fractionUpToCrease may return a better fraction.
   static constexpr double USUAL_FRACTION = 0.25;
 
   /// Second derivatives of half the squared distance to the query point, or approximations of them.
@@ -90,7 +90,8 @@ class Descent {
     double distance;  ///< squared distance to the query point
 
     Vec const& tangent(int axis) const { return d[1 + axis]; }
-    // First and second derivative of half the squared distance along one axis.
+    // Derivatives of half the squared distance to the query point: `slope` is the first derivative
+    // along one axis, `bend` the second. `bends` returns all second derivatives.
     double slope(int axis) const { return offset.dot(tangent(axis)); }
     double bend(int axis) const { return sqrSpeed(axis) + offset.dot(d[4 + axis]); }
     Bends bends() const {
@@ -140,9 +141,9 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Evaluation const there = evaluateAt(next);
-    // The search stays on its side if the distance to the query point would grow by more than
-    // `gap`, because the surface isn't connected there. The limit also depends on the length of the
-    // surface: small models have smaller gaps.
+    // The search doesn't cross the crease or seam if the distance to the query point would grow by
+    // more than `gap`, because the surface isn't connected there. The limit also depends on the
+    // length of the surface: small models have smaller gaps.
     double const length = std::sqrt(here.sqrSpeed(axis)) * (range.last - range.first);
     double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
     bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
@@ -151,7 +152,8 @@ class Descent {
     return false;
   }
 
-  /// Makes one step that reduces the distance. Returns false if there is none.
+  /// Makes one step that reduces the distance. Only parameters that are free may change. Returns
+  /// false if no such step is found.
   bool step(Evaluation& here, bool isFreeU, bool isFreeV) {
     double move[2] = {};
     double const u = here.slope(0), v = here.slope(1);

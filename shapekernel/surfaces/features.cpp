@@ -77,8 +77,8 @@ void NURBSSurface::enableNumSamplesEstimation() const {
   findSharedProperties();
 }
 
-// Computes the properties below in advance. Otherwise threads that share the surface could compute
-// and write them at the same time.
+// Computes the collapsed sides, the planarity and the bounding box of the domain in advance.
+// Otherwise threads that share the surface could compute and write them at the same time.
 void NURBSSurface::findSharedProperties() const {
   degeneratedSides();
   planarity();

@@ -10,9 +10,11 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Computes the control points of an isoline: sums of the net's points along the fixed axis, from
-/// the index `start` on. Does this for each row of factors, so that the isoline also gets its
-/// derivatives.
+/// Computes the control points of an isoline. Each is a sum of degree + 1 points of the control net
+/// along the fixed axis, of which the first has the index `start`.
+///
+/// `factors` holds one row of factors for the points, and one for each derivative with respect to
+/// the fixed parameter. Each row gives a row of control points.
 template <typename Net>
 void contract(Net const& net, int degree, std::size_t start, double const* factors,
               Isoline& isoline) {
@@ -42,8 +44,8 @@ DerivativeSums<Order> sumPoints(Isoline const& isoline, Axis const& along,
   return withKnownDegree(along.degree, sum);
 }
 
-/// Computes points on the Bezier segments of an isoline. Keeps the last segment, because the next
-/// parameter usually lies on it, too.
+/// Computes points on the Bezier segments of an isoline. Remembers the segment of the last
+/// parameter, because the next parameter usually lies on the same one.
 template <typename D>
 void evalSegments(D degree, Axis const& along, WeightedPoint const* curve, bool isRational,
                   std::span<double const> parameters, std::span<math::Vec3<double>> points) {
@@ -203,8 +205,8 @@ Derivatives<Order> NURBSSurface::derivativesAlong(double t) const {
   Derivatives<Order> d = divideByWeight<Order>(
       sumPoints<Order>(isoline, along, caches().unrolledKnots[axis], along.wrapped(t)),
       isRational());
-  // The sums are in the order (fixed parameter, other parameter), so they are swapped if v is
-  // fixed.
+  // The derivatives with respect to the fixed parameter come first here. The result must begin with
+  // those with respect to u, so the order is swapped if v is fixed.
   if (isoline.fixedAxis == 1) {
     if constexpr (Order >= 1) std::swap(d[1], d[2]);
     if constexpr (Order >= 2) std::swap(d[4], d[5]);

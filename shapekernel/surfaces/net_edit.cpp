@@ -136,8 +136,9 @@ void makeBezierSpline(ControlNet& net, int axis, double tolerance) {
   raiseToDegree(net, axis, 1, along.numIntervals() - 1);
 }
 
-// The degree of each segment is raised separately. Two neighbouring segments compute the same point
-// where they meet.
+// The degree of each segment is raised separately. Two neighbouring segments share the control
+// points where they meet: both compute the same values for these, and the second overwrites the
+// first.
 void increaseDegree(ControlNet& net, int axis, int by, double tolerance) {
   makeBezierSpline(net, axis, tolerance);
   ControlNet raised;

@@ -34,8 +34,8 @@ void minimizeKnots(ControlNet& net, int axis, double tolerance);
 /// Returns whether every inner knot has the degree as its multiplicity.
 bool hasBezierKnots(Axis const& axis);
 
-/// Brings the multiplicity of every inner knot to the degree. It stays higher if the surface is
-/// torn apart at the knot.
+/// Raises or lowers the multiplicity of every inner knot to the degree. A higher multiplicity stays
+/// if the surface is torn apart at the knot.
 void makeBezierSpline(ControlNet& net, int axis, double tolerance);
 
 /// Converts the net to Bezier segments along the axis and raises their degree by `by`.

@@ -79,7 +79,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     math::Mat4<double> m_matrix;
   };
 
-  /// Creates an empty surface, without control points and knots.
+  /// The default constructor creates an empty surface, without control points and knots.
   NURBSSurface();
   NURBSSurface(NURBSSurface const& other);
   NURBSSurface(NURBSSurface&&) noexcept;
@@ -132,8 +132,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// aren't copied. If both surfaces have a transform object, the values of this surface's object
   /// are overwritten, so all surfaces that share the object change.
   void copy(NURBSSurface const& other);
-  /// Copies the surface without its evaluation features. All features of this surface are off
-  /// afterwards.
+  /// Copies the surface without the data that speeds up evaluation. All evaluation features of this
+  /// surface are off afterwards.
   void copyWithoutStuff(NURBSSurface const& other);
   /// Removes all points and knots. The degrees, the periodicity, the transforms and the tolerances
   /// stay.
@@ -142,8 +142,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
-  // Change single values. Between beginEdit and endEdit, the evaluation features are not rebuilt
-  // after each change.
+  // Change single values. Between beginEdit and endEdit, data that was computed in advance to speed
+  // up evaluation isn't updated after each change.
   void beginEdit() { m_edits.isEditing = true; }
   void endEdit();
   void setPoint(int i, int j, Vec const& point, double weight);
@@ -154,9 +154,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setPeriodicU(bool on, double period);
   void setPeriodicV(bool on, double period);
 
-  /// Makes several changes count as one edit while it exists. The evaluation features are removed
-  /// when the outermost CompoundEdit is created. When it is destroyed, the features are rebuilt,
-  /// and all properties that were computed for the old shape are discarded.
+  /// Makes several changes count as one edit while it exists. The data that speeds up evaluation is
+  /// removed when the outermost CompoundEdit is created. When this object is destroyed, the data is
+  /// computed again, and all properties that were computed for the old shape are discarded.
   class SHAPEKERNEL_EXPORT CompoundEdit {
    public:
     explicit CompoundEdit(NURBSSurface& surface);
@@ -301,8 +301,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void enableNumSamplesEstimation() const;
   void disableNumSamplesEstimation(bool freeMemory) const;
   bool isNumSamplesEstimationEnabled() const;
-  /// Rebuilds the evaluation features that are on. Does nothing between beginEdit and endEdit. The
-  /// stored isolines are lost: one empty slot is left.
+  /// Recomputes the data of all evaluation features that are on. Does nothing between beginEdit and
+  /// endEdit. Isolines that setFixedU and setFixedV have stored are lost, and only one empty slot
+  /// is left for new ones.
   void updateStuff() const;
   /// Marks bounding boxes as outdated: flag 1 means the box of the domain, flag 2 the box in space.
   virtual void invalidateBoundingBox(int flags) const;
@@ -329,8 +330,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // The functions below are defined in isolines.cpp.
 
-  // Compute many points of one isoline, much faster than one by one. Threads may share the surface
-  // under the same conditions as for single points.
+  // Compute many points of one isoline, much faster than one by one. Threads may do this at the
+  // same time if the features EVAL_BEZIER and EVAL_NUM_SAMPLES_ESTIMATION are on and no thread
+  // changes the surface.
   void evalPointsFixedU(std::span<Vec> points, double u, std::span<double const> v) const {
     evalIsoline(0, u, v, points);
   }
@@ -451,15 +453,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void checkAndSetDegeneratedSides() const;
   bool hasDegeneratedSides() const { return degeneratedSides() != 0; }
   bool isDegeneratedSide(int sides) const { return (degeneratedSides() & sides) != 0; }
-  /// Returns the bits of the collapsed sides that lie within the tolerance of the parameters (u,
-  /// v).
+  /// Returns the sides of the domain that collapse to a point in space and lie within the tolerance
+  /// of the parameters (u, v). The result combines bits of DegeneratedSide.
   unsigned int isOnDegeneratedSide(double u, double v, double tolerance) const;
   unsigned int isOnDegeneratedSide(Uv const& uv, double tolerance) const {
     return isOnDegeneratedSide(uv.x, uv.y, tolerance);
   }
-  /// Moves the parameters onto each collapsed side that is closer than the tolerance. Parameters
-  /// beyond such a side, outside the domain, are moved from any distance. Returns the bits of these
-  /// sides.
+  /// Moves the parameters (u, v) onto each side of the domain that collapses to a point in space
+  /// and is closer than the tolerance. Parameters outside the domain, beyond such a side, are moved
+  /// from any distance. Returns the sides as bits of DegeneratedSide.
   int degeneratedSidesOfParams(double& u, double& v, double tolerance) const;
 
   // Return whether opposite sides of the domain coincide in space. Sides that collapse to a point
@@ -472,8 +474,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void resetClosedU() const;
   void resetClosedV() const;
 
-  /// Returns whether all control points lie in one plane. For a single patch of degree 1, this also
-  /// needs a right angle at the first corner: the result is then that of isSimplePlane.
+  /// Returns whether all control points lie in one plane. A single patch of degree 1 must also have
+  /// a right angle at its first corner. Otherwise the result is false, even if the patch is flat.
   bool isPlanar() const { return planarity() != Planarity::CURVED; }
   /// Returns whether the surface is a planar patch of degree 1 with a right angle at its first
   /// corner.
@@ -545,10 +547,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void insertSurfaceParamsV(Array<double>& parameters, Array<double> const& isoValues,
                             DomainCurve const& curve, double tolerance) const;
 
-  // Closest points. The search starts from the given parameters, or from the best sample, where
-  // sampleTolerance sets the density of the samples. The search ends at a point within
-  // pointTolerance of the query point, or where no point around is closer. In rare cases the result
-  // is only a local minimum.
+  // Closest points. The search starts from the given parameters, or from a point near the query
+  // point that is found by sampling. sampleTolerance sets the density of the samples. The search
+  // ends at a point within pointTolerance of the query point, or where no point around is closer.
+  // In rare cases the result is only a local minimum.
 
   // The functions below are defined in projection.cpp.
 
@@ -567,7 +569,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                            double sampleTolerance, bool startGiven) const;
   void findParameterFixedV(double& u, Vec& point, Vec const& queryPoint, double pointTolerance,
                            double sampleTolerance, bool startGiven) const;
-  // Find only the start of the search: the parameters of the best sample.
+  // Find only the start of a search for the closest point: the parameters of a point near the query
+  // point, found by sampling the surface or the curve.
   void findInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance, double uMin,
                             double uMax, double vMin, double vMax) const;
   void findInitialParameterFromUV(Uv& uv, Vec const& queryPoint, double tolerance, double uMin,
@@ -643,8 +646,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   NURBSSurface& makeEndPointInterpolationU();
   NURBSSurface& makeEndPointInterpolationV();
 
-  // The functions below are defined in knot_editing.cpp. They convert the definition without
-  // changing the shape.
+  // The functions below are defined in knot_editing.cpp.
+  //
+  // Convert the surface to Bezier patches, along one parameter direction or along both. The shape
+  // stays.
   NURBSSurface& makeBezierSpline();
   NURBSSurface& makeBezierSplineU();
   NURBSSurface& makeBezierSplineV();
@@ -661,8 +666,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   // The functions below are defined in trimming.cpp.
 
-  // Cut the surface. The remaining part keeps its parameters. If nothing remains, the surface
-  // becomes empty.
+  // Remove the part of the surface on one side of an isoline. `side` selects the part that is
+  // removed. The remaining part keeps its parameters. If nothing remains, the surface becomes
+  // empty.
   void trimU(double u, TrimSide side);
   void trimV(double v, TrimSide side);
   void trimSide(double t, TrimSide side);
@@ -791,7 +797,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                            DomainCurve const& curve, double tolerance, int axis) const;
 
   // Compute the closest point directly from the corners if the surface is a rectangle. Return false
-  // for all other surfaces. The point may lie outside the domain, but not outside of `within`.
+  // for all other surfaces. The parameters of the point may lie outside the domain. They are
+  // limited only by the box `within`, if one is given.
   bool findParameterForPlane(Uv& uv, Vec& point, Vec const& queryPoint) const {
     constexpr double MOST = std::numeric_limits<double>::max();
     return findParameterForPlane(uv, point, queryPoint, {{-MOST, -MOST}, {MOST, MOST}});
@@ -895,8 +902,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                             BoundingBox<Uv> const& within, bool isNear) const;
   class StartSearch;
   /// Finds the start of a search for a closest point within the bounds u and v. The result is the
-  /// best sample, or with comparesCells the best point of the cells around the samples. `uv` holds
-  /// parameters of the search, not of the caller (see SearchBounds).
+  /// closest sample, or the first one within the tolerance of the query point. With comparesCells,
+  /// it is the closest point of the flat cells around the samples.
+  ///
+  /// `uv` holds parameters as SearchBounds::toSearch returns them.
   void findStart(Uv& uv, Vec const& queryPoint, double tolerance, SearchBounds const& u,
                  SearchBounds const& v, bool isNear, bool comparesCells) const;
 

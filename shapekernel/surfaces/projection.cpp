@@ -1,5 +1,6 @@
-// Search for the point of a surface that is closest to a query point. The search starts from the
-// best of many samples. Newton steps then improve it (descent.h).
+// Search for the point of a surface that is closest to a query point. The search starts from a
+// point near the query point, which is found by sampling the surface. Newton steps then improve the
+// result (descent.h).
 
 #include <algorithm>
 #include <cmath>
@@ -37,7 +38,8 @@ double findOnPolyline(Vec3<double> const& queryPoint, std::span<double const> kn
   return found;
 }
 
-/// The second range for a search along a curve, which has only one parameter.
+/// The range of the second parameter in a search along a curve. A curve has only one parameter, so
+/// this range is empty, and the search leaves the second parameter unchanged.
 SearchRange const NO_SECOND_PARAMETER{};
 
 }  // namespace
@@ -78,7 +80,8 @@ bool NURBSSurface::findParameterForPlane(Uv& uv, Vec& point, Vec const& queryPoi
   auto const isOther = [&](double weight) {
     return std::abs(weight - m_net.weight(0)) > m_nurbsEpsilon;
   };
-  // The deviation from a rectangle must not exceed the accuracy of the float coordinates of a mesh.
+  // The last corner must lie where it would be in a rectangle. Its distance from there must not
+  // exceed the accuracy of the float coordinates of a mesh.
   double const accuracy = 1e-7 * (sides[0].length() + sides[1].length());
   if (!((origin + sides[0] + sides[1] - corners[3]).length() <= accuracy) ||
       std::abs(sides[0].dot(sides[1])) > 1e-12 * sides[0].length() * sides[1].length() ||

@@ -34,12 +34,11 @@ void appendSteps(Array<double>& parameters, double t, double step, int count) {
   for (int k = 0; k < count; ++k, t += step) parameters[first + k] = t;
 }
 
-/// Divides the knot intervals between two parameters. countOf(interval) returns the number of steps
-/// for a whole interval.
+/// Divides the knot intervals between two parameters into steps. countOf(interval) returns the
+/// number of steps for a whole interval.
 ///
-/// Returns the sum of the numbers of steps, in which each interval except the last counts one step
-/// less than it gets. If `parameters` isn't null, appends the parameters of the samples, which end
-/// with `end`.
+/// If `parameters` isn't null, appends the parameters at which the steps begin, and finally `end`.
+/// Returns the total number of steps, but counts one step less for each interval except the last.
 template <typename CountOf>
 int sampleRange(std::span<double const> knots, double start, double end, double epsilon,
                 CountOf countOf, Array<double>* parameters) {

@@ -10,8 +10,9 @@ namespace pxg::geometry {
 /// The range of one parameter in which a closest point is searched.
 ///
 /// On a periodic surface, the caller's bounds may lie outside the domain. They are then moved by
-/// whole periods to the knots. The moved range may still extend across the end of the domain. So
-/// the search uses parameters of its own, and this class converts between them and the caller's.
+/// whole periods into the domain, or as close to it as possible. The moved range may still extend
+/// across the end of the domain. So the search uses parameters of its own, and this class converts
+/// between them and the caller's.
 class SearchBounds {
  public:
   /// A part of the domain that is searched. If the searched range extends across the end of the
@@ -29,7 +30,8 @@ class SearchBounds {
   SearchBounds& operator=(SearchBounds const&) = delete;
 
   SearchRange const& range() const { return m_range; }
-  /// Returns the searched parts of the domain: one, or two if the range extends across its end.
+  /// Returns the searched parts of the domain. There are two if the searched range extends across
+  /// the end of the domain, otherwise one.
   std::span<Part const> parts() const { return {m_parts, std::size_t(m_numParts)}; }
 
   /// On a periodic surface, move a parameter by whole periods: toSearch moves it into the range of

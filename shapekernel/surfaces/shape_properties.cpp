@@ -218,8 +218,9 @@ void NURBSSurface::computePlanarFlags() const {
   if (degreeU() == 1 && degreeV() == 1 && numPointsU() == 2 && numPointsV() == 2) {
     Vec const u = edge(0, 0, 1, 0), v = edge(0, 0, 0, 1);
     Vec const normal = u.cross(v).normalized(EPSILON), diagonal = point(1, 1) - point(0, 0);
-    // The limit is smaller for small rectangles. Otherwise surfaces in metres could deviate from a
-    // plane by a millimetre.
+    // The largest allowed distance of the last corner from the plane of the other three. It depends
+    // on the unit and on the size of the rectangle. Otherwise surfaces in metres could deviate from
+    // a plane by a millimetre.
     double const accuracy = 0.001 * std::min({1.0, unitOf(*this), diagonal.length()});
     if (std::abs(u.dot(v)) <= EPSILON && !(normal == Vec()) &&
         std::abs(diagonal.dot(normal)) < accuracy) {

@@ -63,8 +63,8 @@ Vec2<double> nearestInCell(Vec3<double> const& middle, Vec3<double> const (&halv
 
 class NURBSSurface::StartSearch {
  public:
-  /// Prepares a search for the best sample, or with comparesCells for the closest point of the
-  /// cells around the samples.
+  /// Prepares a search for the sample that is closest to the query point. With comparesCells, the
+  /// search finds the closest point of the flat cells around the samples instead.
   StartSearch(NURBSSurface const& surface, Vec const& queryPoint, double tolerance,
               bool comparesCells)
       : m_surface(surface),
@@ -88,9 +88,11 @@ class NURBSSurface::StartSearch {
     int const row = nearest(m_estimates.rowBoxes.data(), m_first.y, m_last.y);
     int const column = nearest(&m_estimates.boxes[patch(0, row)], m_first.x, m_last.x);
     // Samples the most promising patch first, because its distance to the query point excludes many
-    // other patches. Without comparesCells, this distance serves only as a bound. The patch is then
-    // sampled again in the loop, so that the result is always the first suitable sample in the
-    // order of patches.
+    // other patches.
+    //
+    // Without comparesCells, the result must be the first suitable sample in the order of patches.
+    // So this first search gives only an upper bound for the distance, and the loop below samples
+    // the patch again.
     Best nearby = m_best;
     searchPatch(column, row, nearby);
     if (m_comparesCells) m_best = nearby;

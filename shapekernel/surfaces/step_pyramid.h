@@ -37,7 +37,8 @@ class StepPyramid {
     return bound(m_levels[0], intervalU, intervalV, distance, least);
   }
   /// Returns the shortest step in the domain that corresponds to a distance on any of the patches
-  /// whose intervals lie between `first` and `last`.
+  /// whose intervals lie between `first` and `last`. On a patch that has collapsed to a point, the
+  /// step is the fraction `least` of its interval.
   double shortestStep(math::Vec2<int> const& first, math::Vec2<int> const& last, double distance,
                       double least) const;
 
