@@ -23,7 +23,8 @@ void Sqrt3Mesh::reserveForStep() {
   };
   reserveTriangles(room(*m_corners, 2ull * numTriangles()));
   reservePoints(room(*m_positions, 3ull * numTriangles()));
-  // Each triangle adds three entries to the hierarchy when it is split, and up to three by flips.
+  // Each triangle adds three entries to the triangle hierarchy when it is split, and up to three by
+  // flips.
   m_hierarchy.reserve(6ull * numTriangles(), room(*m_corners, 2ull * numTriangles()));
   m_log.reserve(numTriangles());
 }
@@ -120,9 +121,9 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
   unsigned int const next = edge::next(e), prev = edge::prev(e), w = start(prev);
   if (check) {
     for (unsigned int const side : {next, prev}) {
-      // The triangle n beyond this side was made by the same split as t. `outer` is the side of n
-      // that was an edge of the triangle before that split. If `outer` is a boundary edge, it is
-      // split first. Otherwise it is flipped first.
+      // The triangle n beyond `side` was made by the same split as the triangle t. `outer` is the
+      // side of n that was an edge of the triangle before that split. If `outer` is a boundary
+      // edge, it is split first. Otherwise it is flipped first.
       unsigned int const n = across(side);
       if (!edge::isEdge(n) || levelAt(n) > level) continue;
       unsigned int const outer = side == next ? edge::next(n) : edge::prev(n);

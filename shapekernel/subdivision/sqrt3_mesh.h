@@ -145,8 +145,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// of triangles. Also returns false when a corner of the triangle is extraordinary: such a split
   /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
-  /// Computes the positions of all split points again that are not corners of triangles yet.
-  /// Returns how many points were moved.
+  /// Computes the positions of all split points again that are not corners of triangles yet. The
+  /// result is only roughly the number of moved points: triangles without a split point are
+  /// counted, too, and the two split points of a boundary edge count as one.
   unsigned int recomputeSplitPoints();
 
   // extraordinary_points.cpp
@@ -367,17 +368,17 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// The kind of a stencil record, which tells what its slots contain.
   enum StencilKind : unsigned int {
     NO_STENCIL = 0,
-    /// The record of an extraordinary vertex. Slot 1 has the index in m_ringGroups of the rings
-    /// around this vertex. Slot 0 is unused.
+    /// The stencil record of an extraordinary vertex. Slot 1 has the index in m_ringGroups of the
+    /// rings around this vertex. Slot 0 is unused.
     EXTRAORDINARY = 2,
-    /// The record of a point in a ring around an extraordinary vertex. The slots have this vertex,
-    /// and the two points of the previous ring between which the point lies.
+    /// The stencil record of a point in a ring around an extraordinary vertex. The slots have this
+    /// vertex, and the two points of the previous ring between which the point lies.
     RING = 3,
-    /// The record of a point that splits a boundary edge. Slot 0 has the split point of the
+    /// The stencil record of a point that splits a boundary edge. Slot 0 has the split point of the
     /// triangle to which the edge belonged. Slots 1 to 4 have the boundary points from which the
     /// position was computed.
     BOUNDARY = 5,
-    /// The record of any other split point. The slots have the twelve points from which its
+    /// The stencil record of any other split point. The slots have the twelve points from which its
     /// position was computed, in the order of RegularStencil.
     REGULAR = RegularStencil::SIZE,
   };

@@ -390,7 +390,7 @@ bool FaceDivision::cutAcross(Outline const& outline) {
 
 /// Returns the point of a face that is farthest from the polygon through the corners of the
 /// outline, or NO_ID when all points are near this polygon. `ring` contains the points of the
-/// outline in order.
+/// outline in order, without lines that lead into the face and back.
 unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned int> const& ring,
                                    bool hasLinesInside) {
   if (ring.empty()) return NO_ID;
