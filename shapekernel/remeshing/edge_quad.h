@@ -32,8 +32,8 @@ struct EdgeQuad {
         c(mesh.position(mesh.start(outer[3]))),
         d(mesh.position(mesh.start(outer[1]))) {}
 
-  /// Returns the ids that the four sides, in the order of `outer`, have after a flip of the
-  /// diagonal.
+  /// Returns the new ids that a flip of the diagonal gives to the four sides of the quad. The order
+  /// of the sides is a-d, d-b, b-c, c-a, as in `outer`.
   std::array<unsigned int, 4> outerAfterFlip() const {
     return {edge::prev(e), edge::next(o), edge::prev(o), edge::next(e)};
   }

@@ -164,8 +164,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// length is invalid or much too small for the input. A run can't be interrupted.
   virtual void run();
   /// Returns the result of the last run, or null. In quad meshes the diagonal of each quad has edge
-  /// feature 4. A reduction would preserve these edges, so call deleteEdgeFeatures and
-  /// deletePointStateFeatures on the result before one.
+  /// feature 4. A reduction would preserve these edges. So before a reduction, call
+  /// deleteEdgeFeatures and deletePointStateFeatures on the result.
   std::shared_ptr<RawMesh> getResult() { return m_resultMesh; }
   /// Returns the vertices of the finest level that belong to the corners of an input triangle. A
   /// corner without a vertex gives 0xFFFFFFFF.
@@ -369,8 +369,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // collapses/triangle_splitting.cpp
   void splitTriangles();
   /// Applies the keepFeaturePointsMode to the working mesh: on borders and feature lines, marks
-  /// points at remembered positions as split points. In the mode ONLY_REMEMBERED all other points
-  /// there are unmarked.
+  /// points at remembered positions as split points. In the mode ONLY_REMEMBERED, all other points
+  /// on borders and feature lines are no longer split points.
   void keepFeaturePoints();
   /// Returns the projection of p onto the plane of the triangle (a, b, c), and sets the barycentric
   /// coordinates of the projection.

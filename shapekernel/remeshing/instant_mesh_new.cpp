@@ -14,8 +14,9 @@ InstantMeshNew::InstantMeshNew(InstantMeshNew const& other) : InstantMeshNew() {
 InstantMeshNew& InstantMeshNew::operator=(InstantMeshNew const& other) {
   if (this == &other) return *this;
   InstantMesh::operator=(other);
-  // Copies the graph instead of sharing it. The edge sets refer to its edges by id, so a change by
-  // one object would make the edge sets of the other one wrong.
+  // Copies the graph of the isolines instead of sharing it. The edge sets refer to edges of the
+  // graph by id. If two objects shared a graph, a change by one of them would make the edge sets of
+  // the other one wrong.
   m_lineSegmentMesh = std::make_shared<LineSegmentMesh>(*other.m_lineSegmentMesh);
   m_isolineMesh = other.m_isolineMesh;
   m_edgeSets = other.m_edgeSets;
@@ -48,8 +49,8 @@ WorkingFrame InstantMeshNew::extractionFrame() const {
 }
 
 void InstantMeshNew::buildUndirectedLineSegmentMesh() {
-  // Scales the input so that the fixed lengths in the stages, from 0.0001 to 0.1, fit any target
-  // edge length.
+  // Scales the input so that the target edge length becomes 8 to 16. The steps of the algorithm use
+  // fixed tolerances, from 0.0001 to 0.1, which then fit any target edge length.
   m_frame = extractionFrame();
   auto const noGraph = emptyGraph();
   auto const noMesh = std::make_shared<IsolineMesh>();
@@ -100,9 +101,9 @@ void InstantMeshNew::cleanGraph() {
   fillGapBetweenLooseIsolineSegmentsAndCrossPoints(bvh, quarter);
   createEdgeSets();
 
-  // Marks the edges of the isoline mesh that lie under lines. They divide this mesh into faces.
-  // Both calls of connectLooseIsolineSegmentsToOtherIsolineSegments need these faces, because they
-  // join a loose end only to a line in the same face.
+  // Marks the edges of the isoline mesh on which lines of the graph lie. The marked edges divide
+  // the isoline mesh into faces. Both calls of connectLooseIsolineSegmentsToOtherIsolineSegments
+  // need these faces, because they join a loose end only to a line in the same face.
   transferEdgeSetsToMeshEdgeFeatures();
   connectLooseIsolineSegmentsToOtherIsolineSegments(bvh, length);
   createEdgeSets();

@@ -70,8 +70,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   };
 
   /// For edges of the input that isolines cross: the parameters of the crossings, from 0 at the
-  /// start of the edge to 1 at its end. The key is the smallest id among the half-edges between the
-  /// two points.
+  /// start of the edge to 1 at its end. The key is the smallest id among all half-edges that join
+  /// the same two points as the edge.
   using EdgeParameters = std::map<unsigned int, std::list<float>>;
   /// A list of graph edges, each of which starts where the one before ends.
   using Chain = std::vector<unsigned int>;
@@ -136,8 +136,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
   /// Joins each dangling point to the nearest other line within maxDistance that lies in the same
-  /// face. A face is a region of the isoline mesh between lines. The lines that count for this are
-  /// those of the last call of transferEdgeSetsToMeshEdgeFeatures.
+  /// face. A face is a region of the isoline mesh between marked edges. The last call of
+  /// transferEdgeSetsToMeshEdgeFeatures determines which edges are marked.
   void connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegmentMeshBVH& bvh,
                                                          float maxDistance);
   /// Removes all chains that end in a dangling point.
@@ -207,8 +207,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
                      std::vector<unsigned int>& triangles);
   /// Sets the face index of all triangles of the isoline mesh. Returns the number of faces.
   unsigned int determineMeshFaces();
-  /// Appends the edge sets around a face in order. The second value is true when the face passes
-  /// the set from end to start. Appends nothing when the outline of the face isn't closed.
+  /// Appends the edge sets around a face, in order. The bool beside each set is true when the
+  /// outline of the face runs along the set from its end to its start. Appends nothing when the
+  /// outline isn't closed.
   void getOrderedEdgeSetForFace(std::vector<unsigned int> const& triangles,
                                 std::vector<std::pair<unsigned int, bool>>& ordered);
   /// Removes the points on the border of the result that lie between two corners.
@@ -274,8 +275,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   bool isDangling(unsigned int p) const;
   std::vector<unsigned int> danglingPoints() const;
-  /// For each edge set, by key: the sets with which new edges have connected it, including itself.
-  /// While gaps are closed, a set is not connected with any of these again.
+  /// For each edge set, by key: the keys of the edge sets that new edges have connected with it,
+  /// and its own key. While gaps are closed, an edge set is not connected a second time with any of
+  /// these.
   using JoinedSets = std::map<unsigned int, std::set<unsigned int>>;
   /// Records that new edges connect two edge sets. Each of the two also takes over the sets with
   /// which the other one was connected before.
@@ -299,7 +301,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
       if (m_edgeSets[key]) f(key, *m_edgeSets[key]);
     }
   }
-  /// Returns the other edge sets that join the same crossing points as the first chain of this set.
+  /// Returns the other edge sets that join the same crossing points as the first chain of the edge
+  /// set `key`.
   std::vector<unsigned int> duplicatesOf(unsigned int key) const;
   EdgeSet traceEdgeSet(unsigned int start, unsigned int key, BitField& visited);
   Chain traceChain(unsigned int start, unsigned int firstEdge, unsigned int key, BitField& visited,

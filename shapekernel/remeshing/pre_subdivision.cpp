@@ -121,7 +121,8 @@ class Subdivision {
     if (isClosedPair(m_mesh.topology(), e / 3)) return false;
     Vec3<float> const a = m_mesh.edgeStartPoint(e), b = m_mesh.edgeEndPoint(e);
     Vec3<float> const middle = 0.5f * (a + b);
-    // Far from the origin, rounding can put the middle almost at one end. Such edges are not split.
+    // Far from the origin, rounding can put the middle of an edge almost at one of its ends. Such
+    // an edge is not split.
     float const mostHalf = 0.5625f * sqrLengthOf(e);
     if (!((middle - a).squaredLength() <= mostHalf && (middle - b).squaredLength() <= mostHalf)) {
       return false;
@@ -178,9 +179,10 @@ class Subdivision {
   }
 
   /// Repairs the attributes after the longest edge of a flat triangle was flipped. `flat` and
-  /// `other` are the half-edges of the flipped edge. The two sides now lie where this edge was, so
-  /// they get its features. The flat triangle now covers a part of the other triangle, so it gets
-  /// the input triangle and the face index of the other one.
+  /// `other` are the half-edges of the flipped edge. `sides` are the two short sides of the flat
+  /// triangle. They now lie where the flipped edge was, so they get its features. The flat triangle
+  /// now covers a part of the other triangle, so it gets the input triangle and the face index of
+  /// the other one.
   void transferAttributes(unsigned int flat, unsigned int other,
                           std::array<unsigned int, 2> const& sides) {
     m_inputTriangles[flat / 3] = m_inputTriangles[other / 3];

@@ -1,12 +1,14 @@
 // Refines triangles: all of them, or a single one together with those that must be refined first.
 //
-// Splitting a triangle of an even level L raises it to L + 1. If the triangle beyond an old edge
-// also has level L + 1, the edge between them is flipped and both reach L + 2. Neighbouring
-// triangles never differ by more than one level, so coarser neighbours are refined first. A
-// triangle of an odd level still has an old edge that must be flipped. It is refined by refining
-// the coarser triangle beyond this edge, because then the edge can be flipped. At the boundary
-// there is no such triangle. There the boundary edge itself is split into three in every second
-// step.
+// Splitting a triangle of an even level L makes three triangles of level L + 1. Each of them has
+// one old edge, an edge of the triangle that was split. If the triangle beyond an old edge also has
+// level L + 1, this edge is flipped and both triangles reach L + 2.
+//
+// Neighbouring triangles never differ by more than one level, so coarser neighbours are refined
+// first. A triangle of an odd level still has an old edge that must be flipped. It is refined by
+// refining the coarser triangle beyond this edge, because then the edge can be flipped. At the
+// boundary there is no such triangle. There the boundary edge itself is split into three in every
+// second step.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 
@@ -21,7 +23,8 @@ void Sqrt3Mesh::reserveForStep() {
   };
   reserveTriangles(room(*m_corners, 2ull * numTriangles()));
   reservePoints(room(*m_positions, 3ull * numTriangles()));
-  // Each triangle adds three entries when it is split, and up to three by flips.
+  // Each triangle adds three entries to the triangle hierarchy when it is split, and up to three by
+  // flips.
   m_hierarchy.reserve(6ull * numTriangles(), room(*m_corners, 2ull * numTriangles()));
   m_log.reserve(numTriangles());
 }
@@ -39,8 +42,9 @@ bool Sqrt3Mesh::subdivide() {
         m_cursor = NO_ID;
         return false;
       }
-      // Usually the triangle has left the list of its level, which has moved the cursor to the next
-      // one. If the triangle is still in the list, the cursor is moved here.
+      // The cursor is the triangle that is refined next. Refining t usually moves t to the list of
+      // another level, and the cursor to the triangle after t. If t is still in its old list, the
+      // cursor is moved here.
       if (m_cursor == t) m_cursor = triangleLinkNext(t);
     }
   }
@@ -97,11 +101,11 @@ bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
       if (levelAt(n) < level) return subdivide(edge::triangle(n), levelAt(n));
       continue;
     }
-    // The corner opposite to e is the point that has split the triangle last. So e is a boundary
-    // edge that is still undivided.
+    // If the corner opposite to e is the point that has split the triangle last, the boundary edge
+    // e is still undivided. Then e is split.
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
-    // The edge e is one of the three pieces of a split boundary edge. So the edge to be flipped is
-    // one of the two other sides.
+    // Otherwise e is one of the three pieces of a boundary edge that was split. So the edge to be
+    // flipped is one of the two other sides of the triangle.
     for (unsigned int const side : {across(edge::next(e)), across(edge::prev(e))}) {
       if (edge::isEdge(side) && levelAt(side) < level) {
         return subdivide(edge::triangle(side), levelAt(side));
@@ -117,9 +121,9 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
   unsigned int const next = edge::next(e), prev = edge::prev(e), w = start(prev);
   if (check) {
     for (unsigned int const side : {next, prev}) {
-      // The triangle beyond this side was made by the same split. Its outer edge is an edge of the
-      // triangle before the split. If that is a boundary edge, too, it is split first. Otherwise it
-      // is flipped.
+      // The triangle n beyond `side` was made by the same split as the triangle t. `outer` is the
+      // side of n that was an edge of the triangle before that split. If `outer` is a boundary
+      // edge, it is split first. Otherwise it is flipped first.
       unsigned int const n = across(side);
       if (!edge::isEdge(n) || levelAt(n) > level) continue;
       unsigned int const outer = side == next ? edge::next(n) : edge::prev(n);
@@ -143,7 +147,8 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
   return true;
 }
 
-/// Computes the split points of all triangles around a point that have reached an even level.
+/// Looks at the triangles around the point p, and computes the split points of those that have
+/// reached an even level.
 void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
   // Works on a copy of the list, because computing a split point can refine triangles around.
   EdgeList const edges = edgesFrom(p);
@@ -202,8 +207,8 @@ void Sqrt3Mesh::makeBoundarySplitPoints(unsigned int e, unsigned int center) {
     setVertexLevel(p, NO_ID);
     setStencilSize(p, BOUNDARY);
     stencilPoint(p, 0) = center;
-    // The boundary points are stored in order, beginning on the side of the edge that is nearer to
-    // p.
+    // Stores the four boundary points from which p was computed, in their order along the boundary.
+    // The first one is on the side of the edge that is nearer to p.
     for (unsigned int i = 0; i < 4; ++i) stencilPoint(p, i + 1) = d[p == a ? i : 3 - i];
   }
   setTriSplitVertex(edge::triangle(e), a);
@@ -231,7 +236,8 @@ void Sqrt3Mesh::splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned 
 
   clearSplitVertices(t);
   changeTriangleLinkLevel(t, level);
-  // The middle triangle has no old edge that must still be flipped, so it is one level higher.
+  // The middle one of the three triangles has no old edge that must still be flipped, so it is one
+  // level higher than the other two.
   addTriangleToLinkLevel(t1, level + 1);
   addTriangleToLinkLevel(t2, level);
   for (unsigned int const triangle : {t, t1, t2}) {

@@ -93,14 +93,16 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   bool hasStencilBackRefs() const { return m_stencilBackRefs; }
   bool hasSplitVertexBackRefs() const { return m_splitVertexBackRefs; }
 
-  // The following functions don't check ids, except for those that refine the mesh.
+  // Of the following functions, only those that refine the mesh check the ids passed to them. All
+  // others need ids of existing elements.
   unsigned int numTriangleLevels() const { return m_triangleLists.numLevels(); }
   unsigned int numVertexLevels() const { return m_vertexLists.numLevels(); }
   unsigned int triangleLevel(unsigned int const& t) const { return (*m_triangleLists.levels)[t]; }
   /// Returns the level at which a point became part of the mesh. A split point that is not used yet
   /// has the level 0xFFFFFFFF.
   unsigned int vertexLevel(unsigned int v) const { return (*m_vertexLists.levels)[v]; }
-  /// Changes only the stored level. The point stays in the list of its old level.
+  /// Changes only the stored level of a point. The mesh also has a list of the points of each
+  /// level. In these lists, the point stays at its old level.
   void setVertexLevel(unsigned int v, unsigned int level) { (*m_vertexLists.levels)[v] = level; }
   unsigned int& triangleLinkPrev(unsigned int t) { return (*m_triangleLists.links)[t].x; }
   unsigned int& triangleLinkNext(unsigned int t) { return (*m_triangleLists.links)[t].y; }
@@ -120,7 +122,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   }
   /// Returns the point at which the triangle will be split, or 0xFFFFFFFF if there is none.
   unsigned int triSplitVertex(unsigned int const& t) const { return (*m_splitVertices)[t].x; }
-  /// Returns the second of the two points at which the boundary edge of the triangle will be split.
+  /// A boundary edge is split into three at two points. Returns the second of the two for the
+  /// boundary edge of the triangle; triSplitVertex returns the first.
   unsigned int triSplit2ndVertex(unsigned int const& t) const { return (*m_splitVertices)[t].y; }
   void setTriSplitVertex(unsigned int t, unsigned int v) { putSplitVertex(t, 0, v); }
   void setTriSplit2ndVertex(unsigned int t, unsigned int v) { putSplitVertex(t, 1, v); }
@@ -136,13 +139,15 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Returns the point at which the triangle will be split. Computes it if it doesn't exist yet. A
   /// triangle of an odd level has no such point, unless it lies at the boundary.
   unsigned int splitPoint(unsigned int t);
-  // Functions for callers that have moved points of the mesh. They compute the positions of unused
-  // split points again, because these depend on the points around.
+  // The following two functions are for callers that have moved points of the mesh. Split points
+  // depend on the points around them, so their positions must then be computed again.
   /// Updates the split points of one triangle. Returns false when these points are already corners
   /// of triangles. Also returns false when a corner of the triangle is extraordinary: such a split
   /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
-  /// Updates all unused split points. Returns how many points were moved.
+  /// Computes the positions of all split points again that are not corners of triangles yet. The
+  /// result is only roughly the number of moved points: triangles without a split point are
+  /// counted, too, and the two split points of a boundary edge count as one.
   unsigned int recomputeSplitPoints();
 
   // extraordinary_points.cpp
@@ -151,8 +156,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   // stencil_gathering.cpp
   /// Returns the points whose positions were computed from this one.
   EdgeList stencilBackRefs(unsigned int p) const { return std::as_const(*m_stencilBackRefs)[p]; }
-  /// Returns the position of point i of a stencil. If the point is missing because it lies beyond
-  /// the boundary, its position is extrapolated from the corners of the triangle.
+  /// Returns the position of point i of a stencil: the points from which the position of a new
+  /// point is computed. If point i is missing because it would lie beyond the boundary, its
+  /// position is extrapolated from the corners of the triangle to which the stencil belongs.
   Vec3<float> stencilPointCopy(Stencil const& s, int i) const;
   Vec3<float> const& stencilPointRef(Stencil const& s, int i) const {
     return (*m_positions)[s[static_cast<unsigned int>(i)]];
@@ -258,31 +264,37 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   // split_points.cpp
   Vec3<float> computeRegularSplitPoint(unsigned int t, RegularStencil& s);
   /// Computes the two points that split a boundary edge into three, and adds them to p1 and p2,
-  /// which must be zero before. d receives the four boundary points used: the ends of the edge are
-  /// in the middle.
+  /// which must be zero before. d receives the ids of four successive boundary points, from which
+  /// the two points are computed. The second and the third are the ends of the edge.
   void computeSplitPointsForBoundaryEdge(Vec3<float>& p1, Vec3<float>& p2, unsigned int const& e,
                                          unsigned int* d) const;
   void removeSplitPoint(unsigned int t);
 
   // extraordinary_points.cpp
-  // An extraordinary vertex v has a group of rings: `group` is its index in m_ringGroups, h the
-  // index of a ring in the group. Each ring is computed from the one before it.
+  // An extraordinary vertex is a point inside the surface at which other than six triangles meet.
+  // The functions below compute rings of points around such a vertex v, each ring from the one
+  // before it. `group` is the index in m_ringGroups of all rings around v, and h is the index of a
+  // ring among these.
 
-  /// Computes the missing weights for all valences up to n.
+  /// Computes the weights with which the points of one ring are added up to get a point of the next
+  /// ring. Does this for all valences up to n that have no weights yet.
   void computeExtraOrdinaryWeights(int n);
-  /// Returns the position of a point in the ring after ring h: the one between the point c of ring
-  /// h and the next point of this ring.
+  /// Returns the position of one point of ring h + 1 around the extraordinary vertex v. This point
+  /// lies between two neighbouring points of ring h: the point c and the one that follows c.
   Vec3<float> computeExtraStencilPoint(unsigned int v, unsigned int group, unsigned int c,
                                        unsigned int h);
-  /// Computes ring h and adds its points to the mesh.
+  /// Computes ring h around the extraordinary vertex v from ring h - 1, and adds its points to the
+  /// mesh.
   void createExtraStencil(unsigned int v, unsigned int group, unsigned int h);
-  /// Computes the positions of the unused points in ring h again. Returns the number of these
-  /// points.
+  /// Computes ring h around the extraordinary vertex v again, after points of the mesh have moved.
+  /// Changes only ring points that are not corners of triangles yet. Returns how many points were
+  /// changed.
   unsigned int updateExtraStencil(unsigned int v, unsigned int group, unsigned int h);
   bool extraOrdinaryVertex(unsigned int const& v) const {
     return stencilSize(v) == EXTRAORDINARY && stencilPoint(v, 1) != NO_ID;
   }
-  /// Returns the index of the group of rings around the vertex, or 0xFFFFFFFF if there is none.
+  /// Returns the index in m_ringGroups of the rings around the vertex v, or 0xFFFFFFFF if v has no
+  /// rings.
   unsigned int extraStencilIndex(unsigned int const& v) const {
     return stencilSize(v) == EXTRAORDINARY ? stencilPoint(v, 1) : NO_ID;
   }
@@ -356,14 +368,18 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// The kind of a stencil record, which tells what its slots contain.
   enum StencilKind : unsigned int {
     NO_STENCIL = 0,
-    /// An extraordinary vertex. Slot 1 has the index of its group of rings, slot 0 is unused.
+    /// The stencil record of an extraordinary vertex. Slot 1 has the index in m_ringGroups of the
+    /// rings around this vertex. Slot 0 is unused.
     EXTRAORDINARY = 2,
-    /// A point of a ring: the extraordinary vertex, and two neighbouring points of the ring before.
+    /// The stencil record of a point in a ring around an extraordinary vertex. The slots have this
+    /// vertex, and the two points of the previous ring between which the point lies.
     RING = 3,
-    /// A point that splits a boundary edge: the split point of the triangle to which the edge
-    /// belonged, and four points of the boundary.
+    /// The stencil record of a point that splits a boundary edge. Slot 0 has the split point of the
+    /// triangle to which the edge belonged. Slots 1 to 4 have the boundary points from which the
+    /// position was computed.
     BOUNDARY = 5,
-    /// Any other split point: the points of its RegularStencil.
+    /// The stencil record of any other split point. The slots have the twelve points from which its
+    /// position was computed, in the order of RegularStencil.
     REGULAR = RegularStencil::SIZE,
   };
   static constexpr unsigned int KIND_SLOT = RegularStencil::SIZE;
@@ -376,8 +392,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     unsigned int ring = 0;        // index of the ring in the group
     unsigned int index = 0;       // index of the point in the ring
   };
-  /// The position of a split point in ring 1 of a group. The split point of a triangle with several
-  /// extraordinary corners has one such position for each of them.
+  /// The position of a split point in a ring around an extraordinary vertex: `group` is the index
+  /// of the vertex's rings in m_ringGroups, `index` that of the point in ring 1. The split point of
+  /// a triangle with several extraordinary corners has one such position for each of these corners.
   struct GroupPosition {
     unsigned int group;
     unsigned int index;
@@ -496,8 +513,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   Links* m_splitVertices = nullptr;
   Words* m_splitVertexBackRefs = nullptr;
 
-  // The rings around each extraordinary vertex. Ring 0 contains the neighbours, ring 1 the split
-  // points of the triangles around.
+  // The rings of points around each extraordinary vertex. Ring 0 contains the neighbours of the
+  // vertex, ring 1 the split points of the triangles around it. Each ring is computed from the one
+  // before it.
   std::vector<std::vector<ExtraStencil>> m_ringGroups;
   std::vector<unsigned int> m_ringCenters;    // the extraordinary vertex of each group of rings
   std::vector<std::vector<float>> m_weights;  // for each valence, the weights of the ring points

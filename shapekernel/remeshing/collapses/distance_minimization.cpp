@@ -24,7 +24,8 @@ namespace {
 constexpr int MOST_SWEEPS = 32;
 constexpr double EPSILON = std::numeric_limits<float>::epsilon();
 
-/// Clips the segment p-q to the inner side of the plane. Returns false when nothing is left.
+/// Cuts off the piece of the segment p-q that lies on the side to which the normal of the plane
+/// points. Returns false when nothing is left.
 bool clip(Plane<double> const& plane, Vec3<double>& p, Vec3<double>& q) {
   double const atP = plane.distance(p), atQ = plane.distance(q);
   if (atP > 0 && atQ > 0) return false;
@@ -149,8 +150,9 @@ void InstantMesh::minimizeDist() {
     EdgeQuad const quad(view, e);
     EdgeQuad::Angles const angles = quad.angles();
     if (!angles.isConvex) return;
-    // Refuses diagonals longer than two edge lengths unless they are shorter than the present one.
-    // Along a thin rod, ever longer edges would be closer to the input but make slivers.
+    // Refuses a new diagonal that is longer than twice the target edge length, unless it is shorter
+    // than the present diagonal. Along a thin rod, ever longer edges would be closer to the input
+    // but make slivers.
     double const sqrFlipped = (quad.c - quad.d).squaredLength();
     if (sqrFlipped > 4 * length * length && sqrFlipped > (quad.b - quad.a).squaredLength()) return;
     inputPoints.clear();

@@ -8,8 +8,8 @@
 namespace pxg::geometry {
 
 /// A priority queue of the short half-edges of the working mesh. Each half-edge stands for a
-/// collapse that merges its start into its end. Short edges come first whose collapse leaves
-/// well-shaped triangles.
+/// collapse that merges its start into its end. The shorter an edge is, and the better the shape of
+/// the triangles after its collapse, the earlier it comes.
 class EdgeCollapseQueue {
  public:
   /// The queue accepts only edges shorter than maxLength.

@@ -47,7 +47,9 @@ constexpr float NO_LIMIT = std::numeric_limits<float>::max();
 /// points that can't be removed otherwise.
 constexpr float USUAL_LIMIT = 1.75f;
 
-/// Conditions for a collapse, explained at checkForValidEdgeCollapse.
+/// Additional conditions for removing a point by a collapse. ANY: none. TOUCH_NO_OTHER: the point
+/// has no other split point as a neighbour. KEEP_LINES: a point with feature edges is only removed
+/// along a feature edge.
 enum Mode : int { ANY = 0, TOUCH_NO_OTHER = 1, KEEP_LINES = 2 };
 
 }  // namespace
@@ -305,9 +307,9 @@ void InstantMesh::EdgeCollapser::mergeRest() {
     // row of points that are no split points would merge into a single point.
     float const maxDist = cycle < 4 ? m_length * USUAL_LIMIT : NO_LIMIT;
     if (cycle >= 2) m_remesher.m_foldThreshold = -0.707f;
-    // Lets the normals of triangles change more than usual in cycles 2 and 3, because small details
-    // can't be removed otherwise. The last cycle uses the usual limit again, because it has no
-    // limit for the distance.
+    // In cycles 2 and 3 of this loop, the normals of triangles may change more than usual, because
+    // small details can't be removed otherwise. The last cycle uses the usual limit for normals
+    // again, because it has no limit for the distance between split points.
     m_leastNormalCosine = cycle == 2 || cycle == 3 ? 0 : USUAL_NORMAL_COSINE;
     repeat("collapsing edges part 3 (iter: %1)", [&] {
       for (unsigned int const v : rest) {

@@ -45,8 +45,9 @@ Range rowRange(std::array<Vec2<double>, 3> const& corners, double low, double hi
   for (int i = 0; i < 3; ++i) {
     Vec2<double> const &a = corners[i], &b = corners[(i + 1) % 3];
     double const t0 = (low - a.y) / (b.y - a.y), t1 = (high - a.y) / (b.y - a.y);
-    // Treats an edge that runs along the row separately: it is used as a whole or not at all. Its
-    // t0 and t1 are unusable, because they come from a division by zero.
+    // An edge with the same y at both ends is used as a whole if this y is between low and high,
+    // otherwise not at all. The parameters t0 and t1 can't be used for such an edge, because they
+    // come from a division by zero.
     bool const isLevel = a.y == b.y;
     if (isLevel && (a.y < low || a.y > high)) continue;
     double const first = isLevel ? 0 : std::max(0.0, std::min(t0, t1));

@@ -278,7 +278,8 @@ class InstantMesh::SplitPointFinder {
     double distance;
   };
 
-  /// Returns true when a piece of a feature line needs split points between its ends.
+  /// Returns true when a piece of a feature line is so long that it needs split points between its
+  /// ends. `distance` is the length of the piece.
   bool isLong(double distance) const { return distance > LONGEST_GAP * m_length; }
   Vec3<double> positionOf(unsigned int inputPoint) const {
     return m_level.points[m_remesher.m_inputToLevel0[inputPoint]] * m_scale;

@@ -147,7 +147,8 @@ class InstantMesh::TriangleSplitter {
     at.triangle = chosen / 3;
     at.edge = chosen;
     if (at.point != NO_ID) return;
-    // Uses the end of the edge if it is near enough, so that no second point is created there.
+    // If the split point is very near to an end of the edge, uses the existing point there instead
+    // of creating a second one.
     double const tolerance = m_remesher.m_pointSnapTolerance;
     for (unsigned int const end : {m_mesh.edgeStart(chosen), m_mesh.edgeEnd(chosen)}) {
       if ((Vec3<double>(m_mesh.point(end)) - to).squaredLength() <= tolerance * tolerance) {
@@ -202,7 +203,7 @@ class InstantMesh::TriangleSplitter {
   InstantMesh& m_remesher;
   WorkingFrame m_frame;
   RawMesh& m_mesh;
-  // For each input triangle, its triangle in the working mesh.
+  // For each input triangle, the id of its copy in the working mesh.
   std::vector<unsigned int> m_triangles;
   std::vector<unsigned int> m_inserted;  // points inserted into the current input triangle
 };
@@ -243,8 +244,8 @@ void InstantMesh::splitTriangles() {
 Vec3<float> InstantMesh::projectSplitPoint(Vec3<float>& barycentric, Vec3<float> const& p,
                                            Vec3<float> const& a, Vec3<float> const& b,
                                            Vec3<float> const& c) {
-  // Uses p itself instead of its projection onto the plane, because both have the same barycentric
-  // coordinates.
+  // Uses p itself instead of its projection onto the plane of the triangle, because both have the
+  // same barycentric coordinates.
   Vec3<double> const origin(a), e1 = Vec3<double>(b) - origin, e2 = Vec3<double>(c) - origin,
                                 d = Vec3<double>(p) - origin;
   double const d11 = e1.squaredLength(), d22 = e2.squaredLength(), d12 = e1.dot(e2);

@@ -164,7 +164,8 @@ class FeatureLines {
   std::size_t m_numVisited = 0;
 };
 
-/// The combined constraint of two vertices. A weight of 0 means that there is none.
+/// The constraint of a vertex on a coarse level, combined from the constraints of the one or two
+/// finer vertices that were merged into it. A weight of 0 means that there is no constraint.
 struct Constraint {
   Vec3<double> value;
   double weight = 0;

@@ -1,6 +1,7 @@
 // Handles two kinds of input points. Points on borders and on edges between faces are stored, so
 // that the result can keep them. Points that were merged into points of the result are assigned to
-// its triangles. The distance between the result and the input is measured at them.
+// triangles of the result. Near these input points, the distance between the result and the input
+// is measured.
 
 #include <algorithm>
 

@@ -39,8 +39,8 @@ double mergeKey(Level const& level, unsigned int a, unsigned int b) {
   return std::isnan(key) ? std::numeric_limits<double>::lowest() : key;
 }
 
-/// Returns true when the neighbours of `in` include the vertex. Lists with more than 32 neighbours
-/// are not searched and give false.
+/// Returns true when the neighbours of `in` include the vertex. To save time, a list of more than
+/// 32 neighbours is not searched; the result is then false.
 bool isListed(Level const& level, unsigned int in, unsigned int vertex) {
   constexpr std::size_t SHORT = 32;
   auto const list = neighborsOf(level, in);

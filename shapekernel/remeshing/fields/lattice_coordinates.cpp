@@ -54,9 +54,9 @@ void InstantMesh::computeTexCoords() {
       o[k] = p[k] + rotate(level.fieldPositions[ids[k]] - p[k]);
     }
     symmetry::withOrientationSymmetry(m_optimizationType, [&](auto n) {
-      // Matches the directions of the type LINES as if they had four rotations instead of two. At
-      // borders and corners, lines of different directions can meet. The square lattices of such
-      // lines still agree.
+      // In the optimization type LINES, a direction normally has two rotations. Here it gets four,
+      // like a square lattice: at borders and corners, lines of different directions can meet, and
+      // their square lattices still agree.
       constexpr int N = n == 2 ? 4 : n;
       for (int k = 1; k < 3; ++k) q[k] = symmetry::matchOrientation<N>(q[k], q[0], face);
     });

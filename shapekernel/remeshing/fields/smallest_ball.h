@@ -60,8 +60,8 @@ class SmallestBall {
           pivot = i;
         }
       }
-      // Before the first support is added, the squared radius is -1. So the first excess is above
-      // 0, even if there is only one point.
+      // Before the first support is added, the squared radius is -1. So every point counts as
+      // outside the ball, and a first support is found even if there is only one point.
       if (pivot == m_points.size() || !push(m_points[pivot])) return;
       enclose(m_supportEnd);
       --m_numSupports;
@@ -101,8 +101,8 @@ class SmallestBall {
         next.v -= m_supports[i].v * (2 / m_supports[i].z * m_supports[i].v.dot(whole));
       }
       next.z = 2 * next.v.squaredLength();
-      // Rejects points in the plane (or on the line) of the other supports, and points so near to
-      // it that only rounding separates them.
+      // Rejects p if it lies in the plane (or on the line) through the present supports, or so near
+      // to it that the distance may be a rounding error.
       constexpr double FLAT = 1e-24;
       if (!(next.z > FLAT * m_sqrRadius) || next.z == 0) return false;
       double const e = (p - last.center).squaredLength() - last.sqrRadius, f = e / next.z;

@@ -2,9 +2,12 @@
 //
 // First, vertices are added where isolines cross edges or each other. An edge is divided only once
 // for both triangles beside it, so these still fit together. Then each triangle is triangulated
-// again in its plane, with the isoline pieces as edges. If rounding errors make that fail, only the
-// vertices on its outline are used, without the pieces. So a closed input gives a closed isoline
-// mesh. Finally, cracks of the input are closed where a vertex lies on a boundary edge beside it.
+// again in its plane, with the isoline pieces as edges. If rounding errors make that fail, the
+// triangle is divided without the isoline pieces, using only the vertices on its outline. So a
+// closed input gives a closed isoline mesh.
+//
+// Finally, cracks of the input are closed: a boundary edge is split where a vertex from the other
+// side of the crack lies on it.
 
 #include "shapekernel/remeshing/isolines/conforming_mesh.h"
 
@@ -121,8 +124,8 @@ InstantMeshNew::ConformingMesh::Vertices const& InstantMeshNew::ConformingMesh::
   return found->second;
 }
 
-/// Adds the missing vertices on the edges and inside of a triangle, and assigns vertices to the
-/// ends of its pieces.
+/// Adds the missing vertices on the edges and inside of a triangle. Then assigns vertices to the
+/// ends of the isoline pieces in this triangle.
 void InstantMeshNew::ConformingMesh::addVertices(std::size_t kept, IsolineCrossing* crossing) {
   unsigned int const t = m_remesher.m_keptTriangles[kept];
   Vertices all;
@@ -142,8 +145,8 @@ void InstantMeshNew::ConformingMesh::addVertices(std::size_t kept, IsolineCrossi
   assignEndVertices(kept, all);
 }
 
-/// Assigns vertices to those ends of a triangle's pieces that have none yet: the nearest candidate
-/// within the tolerance.
+/// Assigns vertices to the ends of the isoline pieces in a triangle. An end that has no vertex yet
+/// gets the nearest of the candidates within the tolerance.
 void InstantMeshNew::ConformingMesh::assignEndVertices(std::size_t kept,
                                                        Vertices const& candidates) {
   float const tolerance = m_remesher.m_pointSnapTolerance;
@@ -191,9 +194,9 @@ void InstantMeshNew::ConformingMesh::divideByOutline(unsigned int t) {
                           std::size_t last) {
     for (std::size_t i = first; i < last; ++i) m_mesh.addTriangle(apex, side[i], side[i + 1]);
   };
-  // Makes three fans of triangles. The vertices inside the first divided side are joined with the
-  // opposite corner. The vertices of each other side are joined with the inner vertex of the first
-  // side that is nearest along the outline.
+  // Makes three fans of triangles. The first joins the new vertices on a divided side with the
+  // opposite corner. Each of the two others joins a remaining side with one new vertex on the
+  // divided side: the one nearest to the corner at which the two sides meet.
   Vertices const& first = sides[0];
   std::size_t const last = first.size() - 2;
   addFan(sides[2][0], first, 1, last);
@@ -221,7 +224,8 @@ bool InstantMeshNew::ConformingMesh::cut(std::size_t kept, unsigned int crossing
   if (crossing != NO_ID) points.push_back({crossing, 0});
   for (unsigned int i = 0; i < points.size(); ++i) m_localIds[points[i].vertex] = i;
 
-  // Collects the segments that must become edges of the triangulation: the outline and the pieces.
+  // Collects the segments that must become edges of the triangulation: the outline of the triangle,
+  // and the isoline pieces inside it.
   std::vector<Vec2<unsigned int>> segments;
   for (unsigned int i = 0; i < numOnOutline; ++i) {
     segments.emplace_back(i, i + 1 < numOnOutline ? i + 1 : 0);
@@ -254,8 +258,8 @@ bool InstantMeshNew::ConformingMesh::cut(std::size_t kept, unsigned int crossing
   }
   for (Vec2<unsigned int> const& segment : segments) m_plane.addSegment(segment);
   m_plane.delaunay(1, 1);
-  // The triangulation has merged vertices that coincide, or added some where segments cross. Its
-  // vertices then no longer correspond to `points`.
+  // Gives up if the triangulation has merged vertices that coincide, or has added vertices where
+  // segments cross. Its vertices then no longer correspond to `points`.
   if (m_plane.numVertices() != points.size() ||
       m_plane.getVertex(static_cast<int>(points.size()))) {
     return false;
@@ -320,8 +324,9 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
   auto const isAtCrack = [&](unsigned int p) {
     return anyOpenEdgeAt(p, [](unsigned int) { return true; });
   };
-  // The two sides of a crack run in opposite directions. Boundary edges that run in the same
-  // direction belong to separate layers and must not be joined.
+  // Returns true when a boundary edge at the vertex p runs in the direction opposite to the edge e,
+  // as on the other side of a crack. Boundary edges that run in the same direction belong to
+  // separate surfaces and must not be joined.
   auto const isOtherSide = [&](unsigned int p, unsigned int e) {
     Vec3<float> const along = m_mesh.edgeVector(e);
     return anyOpenEdgeAt(p, [&](unsigned int f) { return m_mesh.edgeVector(f).dot(along) < 0; });
@@ -331,7 +336,8 @@ void InstantMeshNew::ConformingMesh::closeCracks() {
     Vec3<float> const position = m_mesh.point(p);
     float nearest = m_remesher.m_edgeSnapTolerance;
     unsigned int found = NO_ID;
-    // The radius only preselects edges. The limit is `nearest`.
+    // The search radius only preselects edges. An edge is used only if its distance from the vertex
+    // p is smaller than `nearest`.
     for (unsigned int const e : openEdges.near(position, 2 * m_remesher.m_pointSnapTolerance)) {
       // Skips the edges of triangles that have p as a corner. Such a triangle can be so flat that p
       // lies on the opposite edge. Splitting this edge at p would create a triangle with two

@@ -73,7 +73,8 @@ class InstantMeshNew::ConformingMesh {
   std::vector<std::size_t> const& m_firstPieces;
   BitField m_isUncut;  // for each kept triangle, whether it was not cut along its pieces
   DelaunayMesh m_plane;
-  // For each vertex, its index in m_plane during `cut`, otherwise NO_ID.
+  // For each vertex of the isoline mesh, its index in the planar triangulation m_plane. Set only
+  // while `cut` runs, otherwise NO_ID.
   std::vector<unsigned int> m_localIds;
 };
 

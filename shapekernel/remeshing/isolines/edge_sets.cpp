@@ -163,8 +163,9 @@ std::vector<unsigned int> InstantMeshNew::duplicatesOf(unsigned int key) const {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   Chain const& chain = findEdgeSet(key)->front();
   std::set<unsigned int> const ends = {startOf(chain), endOf(chain)};
-  // Every duplicate has an edge at both ends of the chain, so it is enough to search the edges at
-  // one end. Uses the end with fewer edges, because thousands can meet at a point.
+  // An edge set that joins the same two points as the chain has an edge at each of these points. So
+  // it is enough to search the edges at one of them. Uses the point with fewer edges, because
+  // thousands can meet at a point.
   unsigned int const end =
       *std::ranges::min_element(ends, {}, [&](unsigned int p) { return graph.backRefs(p).size(); });
   std::vector<unsigned int> result;

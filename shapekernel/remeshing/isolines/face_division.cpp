@@ -11,8 +11,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The length, in edge lengths, that is added to an outline for each of its corners, and to a path
-/// for each end at which it needs a new corner. So cuts that end at existing corners are preferred.
+/// An additional length, in edge lengths. It is added to the length of an outline for each corner
+/// of the outline, and to the length of a path for each end of the path that needs a new corner. So
+/// paths between existing corners are preferred as cuts.
 constexpr float PRICE_OF_CORNER = 0.5f;
 /// Outlines longer than LARGE edge lengths are cut in two by a path across the face. The longer of
 /// the two new outlines must be shorter than the old outline by at least LEAST_SAVING edge lengths.
@@ -210,8 +211,8 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
   }
 }
 
-/// Appends the path from a point back to the start of the last search. Stops early at an edge that
-/// has been marked since.
+/// Appends the shortest path from the point p back to the start of the last search. Stops early at
+/// an edge that has been marked as a line since that search.
 void FaceDivision::appendPath(std::vector<unsigned int>& path, unsigned int p) const {
   for (unsigned int e = m_records[p].edge; e != NO_ID && !m_isOutline[e];) {
     path.push_back(m_topology.neighbor(e));
@@ -231,12 +232,14 @@ void FaceDivision::mark(std::vector<unsigned int> const& path) {
   for (unsigned int const e : path) {
     m_isOutline.set(e);
     m_isOutline.set(m_topology.neighbor(e));
-    // Prevents later paths from crossing this line.
+    // Records the inner points of the new line as points of an outline. Later paths touch outlines
+    // only at their ends, so they can't cross this line.
     if (e != path.front()) m_positions[m_topology.start(e)] = {m_face};
     float const after = done + m_mesh.edgeVector(e).length();
     if (after >= next) {
       m_isCorner.set(next - done < after - next ? m_topology.start(e) : m_topology.end(e));
-      // The small addition makes sure that, in spite of rounding, `next` lies beyond `after`.
+      // `next` is the distance along the path at which the next corner is due. The small addition
+      // makes sure that, in spite of rounding, `next` lies beyond `after`.
       next += step * std::ceil((after - next) / step + 1e-3f);
     }
     done = after;
@@ -301,8 +304,9 @@ std::vector<unsigned int> FaceDivision::findCutEdges(Triangles const& face,
       unsigned int const p = m_topology.start(e), q = m_topology.end(e), n = m_topology.neighbor(e);
       if (m_isOutline[e] || n < e || isAtSmallOutline(p) || isAtSmallOutline(q)) continue;
       Record const &atP = m_records[p], &atQ = m_records[q];
-      // Where the search has not come, triangles are joined at once. Edges on the shortest paths
-      // are left out: cuts run along these paths, so they must not join triangles.
+      // If the search has not reached both ends of an edge, the triangles beside the edge are
+      // joined at once. Edges on the shortest paths are left out: cuts run along these paths, so
+      // triangles must not be joined across them.
       if (atP.search != m_search || atQ.search != m_search) {
         m_groups.join(t, n / 3);
       } else if (atP.edge != n && atQ.edge != e) {
@@ -384,8 +388,9 @@ bool FaceDivision::cutAcross(Outline const& outline) {
   return true;
 }
 
-/// Returns the point of a face that is farthest from the polygon through the corners of its ring,
-/// or NO_ID when all points are near this polygon.
+/// Returns the point of a face that is farthest from the polygon through the corners of the
+/// outline, or NO_ID when all points are near this polygon. `ring` contains the points of the
+/// outline in order, without lines that lead into the face and back.
 unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned int> const& ring,
                                    bool hasLinesInside) {
   if (ring.empty()) return NO_ID;
@@ -417,15 +422,15 @@ unsigned int FaceDivision::findTop(Triangles const& face, std::vector<unsigned i
     if (m_isCorner[p]) corners.push_back(m_mesh.point(p));
   }
   if (corners.size() < 3) {
-    // A ring with fewer than three corners will get more of them later. Until then, up to 16 evenly
-    // spaced points of the ring are used as its corners.
+    // An outline with fewer than three corners will get more of them later. Until then, up to 16
+    // evenly spaced points of the outline are used as its corners.
     corners.clear();
     for (std::size_t i = 0; i < ring.size(); i += ring.size() / 16 + 1) {
       corners.push_back(m_mesh.point(ring[i]));
     }
   }
-  // The squared distances of points on lines that are already marked are multiplied by this factor,
-  // so that such a point is preferred as the top.
+  // Prefers points on lines that are already marked: their squared distance from the polygon is
+  // multiplied by this factor. The point with the largest result becomes the top.
   constexpr float PREFERENCE = 1.5f;
   float const least = HIGH * HIGH * m_length * m_length;
   unsigned int top = NO_ID;

@@ -150,7 +150,8 @@ bool FaceOutlines::addCorners() {
       }
     }
   }
-  // If several chains join the same two points, the one with the fewest edges is not divided.
+  // If several chains join the same two points, all but one of them get an additional corner. The
+  // chain with the fewest edges comes first in this order and stays undivided.
   std::ranges::stable_sort(uses, {}, [](Use const& use) {
     return std::tuple(use.a, use.b, use.side->edges.size(), use.chain);
   });
@@ -174,7 +175,8 @@ void FaceOutlines::removeClosedPairs() {
       for (Side const& side : ring) ++numUses[m_mergedChains.find(side.chain)];
     }
   }
-  // Chain and start point of each side.
+  // For each of the three sides of a triangle, the id of its chain and the point at which the side
+  // starts.
   using Sides = std::array<std::pair<unsigned int, unsigned int>, 3>;
   std::vector<std::pair<Sides, Face*>> triangles;
   for (Face& face : m_faces) {

@@ -84,8 +84,9 @@ class QuadFinder {
     return *best > 0 ? static_cast<unsigned int>(best - m_scores.begin()) : NO_ID;
   }
 
-  /// Returns true when other corners of the polygon lie beyond the side along which the quad would
-  /// be cut off, or almost on it. The rest would then contain slivers or overturned triangles.
+  /// Returns true when another corner of the polygon lies beyond the line along which the quad
+  /// would be cut off, or almost on this line. The remaining polygon would then contain slivers or
+  /// overturned triangles.
   bool touchesRest(unsigned int i) const {
     constexpr float LEAST_HEIGHT = 0.05f;  // as a fraction of the length of that side
     Vec3<float> const side = at(i + 3) - at(i);
@@ -100,7 +101,8 @@ class QuadFinder {
     return false;
   }
 
-  /// Excludes a quad from the search until the next cut.
+  /// Excludes the quad that begins at corner i from the search, until a later cut causes its score
+  /// to be computed again.
   void reject(unsigned int i) { m_scores[i] = 0; }
 
   /// Cuts off the quad that begins at corner i. The remaining polygon then starts with this corner.
@@ -113,7 +115,8 @@ class QuadFinder {
       return;
     }
     m_scores.erase(m_scores.begin() + 1, m_scores.begin() + 3);
-    // Computes the scores near the cut again. All others are still valid.
+    // Computes the scores of the quads near the cut again. The scores of all other quads are still
+    // valid.
     for (std::size_t k = m_corners.size() - 4; k < m_corners.size() + 2; ++k) {
       m_scores[k % m_corners.size()] = score(k);
     }
@@ -169,8 +172,9 @@ struct PolygonTriangles {
     corners.push_back(NO_ID);
     positions.push_back((positions[i] + positions[j] + positions[first] + positions[second]) *
                         0.25f);
-    // Where a polygon touches itself, both triangles can have the same graph point as their third
-    // corner. Then the new edges to it would coincide, so one of them is divided again.
+    // Where a polygon touches itself, the two triangles at the edge i-j can have the same graph
+    // point as their third corner. Then the new edges from the added point to these two corners
+    // would coincide. So one of these edges is divided, too.
     if (corners[first] != NO_ID && corners[first] == corners[second]) divide(middle, second);
   }
 };
@@ -209,8 +213,8 @@ class PolygonCutter {
   }
 
  private:
-  /// The best triangulation of the corners from i to j: its cost, and the third corner
-  /// of the triangle at the line i-j.
+  /// The best triangulation of the polygon that consists of the corners from i to j: its cost, and
+  /// the third corner of its triangle at the line i-j.
   struct Cut {
     double cost = 0;
     std::size_t middle = 0;
@@ -319,7 +323,8 @@ std::vector<InstantMeshNew::Polygon> InstantMeshNew::collectFaces() {
   for (Polygon& face : faces) {
     for (unsigned int& corner : face) corner = makePointAt(corner);
   }
-  // Removes the triangles outside the faces, so that no cut leads through them.
+  // Removes the triangles that belong to no face. Otherwise the paths that later cut faces into
+  // quads could lead through these triangles.
   for (unsigned int const t : removed) mesh.removeTriangle(t);
   if (!removed.empty()) mesh.buildNeighborInfo(true, false);
   return faces;

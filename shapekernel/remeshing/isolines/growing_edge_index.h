@@ -31,8 +31,8 @@ class GrowingEdgeIndex {
     m_waiting.clear();
   }
 
-  /// Returns the edges whose bounding boxes touch the sphere, in ascending order. The list is valid
-  /// until the next call.
+  /// Returns the edges whose bounding boxes touch the sphere with the given centre and radius, in
+  /// ascending order. The list is valid until the next call.
   std::vector<unsigned int> const& near(math::Vec3<float> const& center, float radius) {
     m_found.clear();
     m_tree.getIntersectingLeafNodes(m_found, {center, radius});

@@ -18,8 +18,9 @@ class SHAPEKERNEL_EXPORT LineSegmentMeshBVH : public IndexedPrimitiveBVH<math::V
  public:
   explicit LineSegmentMeshBVH(std::shared_ptr<LineSegmentMesh> mesh) : m_mesh(std::move(mesh)) {}
 
-  /// Builds the hierarchy from the current edges. The methods are those of
-  /// IndexedPrimitiveBVH::build.
+  /// Builds the hierarchy from the current edges of the graph. Method 1 splits at the centre of the
+  /// box, method 2 by the surface-area heuristic, and any other method into halves with the same
+  /// number of edges.
   void build(int method);
   /// Must be called after an edge was split. `e` is the half that kept the id, newEdge the other
   /// half.

@@ -172,8 +172,9 @@ void InstantMeshNew::connectLooseIsolineSegmentsToOtherIsolineSegments(LineSegme
 
     std::set<unsigned int>& group = groups[key];
     group.insert(key);
-    // Collects the crossing points at the ends of this line, and those at the ends of all lines
-    // that meet it there. A line that ends at any of these points is no candidate.
+    // Collects the crossing points at the ends of the edge sets in `group`, and those at the ends
+    // of all edge sets that meet them there. The dangling point p must not be joined to an edge set
+    // that ends at any of these crossing points.
     std::set<unsigned int> ends, taken;
     for (unsigned int const set : group) getCrossPointsOfEdgeSet(ends, set);
     for (unsigned int const end : ends) {

@@ -40,7 +40,7 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     for (unsigned int const e : mesh.edgesFrom(p)) {
       walk(mesh.end(e));
       // Visits the start of an edge that ends at p and has no opposite half-edge, such as a border
-      // edge. No half-edge leads from p to this point, so the line above doesn't visit it.
+      // edge. The list edgesFrom(p) has no half-edge that leads from p to this point.
       unsigned int const before = edge::prev(e);
       if (!edge::isEdge(mesh.neighbor(before))) walk(mesh.start(before));
     }

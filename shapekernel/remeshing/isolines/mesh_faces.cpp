@@ -61,7 +61,7 @@ void InstantMeshNew::alignLineSegmentsWithEdgeSets() {
     graph.addPointFeature(endOf(set.front()), CROSSING);
   });
   // Marks all points with more than two neighbours as crossing points. New ones appear where a path
-  // that was added above follows another line for a while and then leaves it.
+  // that has replaced an edge of the graph follows another line for a while and then leaves it.
   std::vector<unsigned int> neighbors;
   for (auto p = graph.pointStart(); !p.stop(); ++p) {
     neighbors.clear();
