@@ -82,9 +82,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
                            ArrayID const& id);
   ArrayID createMultiArray(unsigned int componentSize, unsigned int numComponents,
                            void const* defaultValue, ArrayID const& id);
-  // Deletes an array. Returns false when there is no such array. An array into which others index
-  // can be deleted only if it is connected to some array; otherwise the functions return false.
-  // After the deletion, the arrays that indexed into it no longer index into any.
+  // Delete an array. Return false when there is no such array. Also return false when other arrays
+  // hold ids of the array's elements (see indexInto) and the array is not connected (see
+  // connectTo). After the deletion, the ids in the other arrays are no longer updated.
   bool deleteArray(ArrayID const& id);
   bool deleteMultiArray(ArrayID const& id);
 
@@ -189,8 +189,8 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
  private:
   using Table = MultiArray<RawDataArrayBase*>;
 
-  /// The arrays of one kind, sorted by their identifiers as in files. A mesh has few arrays, and
-  /// these are found faster in a sorted vector than in a tree.
+  /// A list of all RawDataArrays or of all RawMultiDataArrays, sorted by their identifiers as in
+  /// files. A mesh has few arrays, and these are found faster in a sorted vector than in a tree.
   template <typename Raw>
   class List {
    public:

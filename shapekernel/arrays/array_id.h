@@ -30,7 +30,8 @@ class SHAPEKERNEL_EXPORT ArrayID {
   /// True when the array is stored with its container.
   bool isPersistent() const { return m_persistent; }
 
-  // serialize and deserialize leave out the persistent flag.
+  // serialize doesn't write whether the array is persistent, and deserialize doesn't change this
+  // setting.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 

@@ -83,8 +83,8 @@ class SHAPEKERNEL_EXPORT RawDataArrayBase {
   RawDataArrayBase(ArrayContainer& container, ArrayID const& id, ArrayType type);
   /// Makes a copy of `other`, which belongs to another container, for the given container. The copy
   /// keeps the ids of the connection and of the index group to which `other` belongs, so the caller
-  /// must copy these to the new container, too. If `other` indexes into an array, the caller must
-  /// also set the pointer to the copy of that array.
+  /// must copy this connection and this group to the new container, too. If `other` indexes into an
+  /// array, the caller must also call setIndexedArray with the copy of that array.
   RawDataArrayBase(ArrayContainer& container, RawDataArrayBase const& other);
 
   void dprint() const;
@@ -320,8 +320,8 @@ class MultiDataArray final : public RawMultiDataArray {
     return {static_cast<T const*>((*this)(id, 0)), size(id)};
   }
   LocalArray<T> localArray(unsigned int id) { return {*this, id}; }
-  /// Returns the elements of all lists in the order of the buffer. After globalResizeNoCopy, the
-  /// lists lie there in the order of their ids, without gaps.
+  /// Returns the memory of all lists, including unused room between them. After globalResizeNoCopy,
+  /// the lists lie in the order of their ids, without unused room.
   std::span<T> elements() {
     return {reinterpret_cast<T*>(m_buffer.data()), std::size_t(dataSize() / sizeof(T))};
   }

@@ -26,8 +26,8 @@ class SHAPEKERNEL_EXPORT ArrayMemBase {
     TYPE_LDOUBLE = 11,  // stored as a double
   };
 
-  /// The first constructor is for all types except TYPE_CUSTOM. The second one is for TYPE_CUSTOM,
-  /// whose components have no fixed size.
+  /// The first constructor is for all component types except TYPE_CUSTOM. The second one makes
+  /// components of TYPE_CUSTOM, whose size in bytes the caller chooses.
   ArrayMemBase(ComponentType type, unsigned int numComponents);
   ArrayMemBase(unsigned int componentSize, unsigned int numComponents);
 

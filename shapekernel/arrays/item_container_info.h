@@ -30,7 +30,7 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
     bool isVisible = true;
   };
 
-  /// `version` is the version in which the owner of the items is stored.
+  /// `version` is the version of the format in which the derived class is stored.
   explicit ItemContainerInfo(unsigned int version) : m_version(version) {}
   ItemContainerInfo(ItemContainerInfo const&) = default;
   ItemContainerInfo& operator=(ItemContainerInfo const&) = default;
@@ -53,11 +53,12 @@ class SHAPEKERNEL_EXPORT ItemContainerInfo {
   std::vector<ZYLString>& fileOriginInfos() { return m_fileOriginInfos; }
   std::vector<ZYLString> const& fileOriginInfos() const { return m_fileOriginInfos; }
 
-  /// Returns the index of the text in the list of file origins. Adds the text if it is new. The
-  /// first text replaces the empty default.
+  /// Returns the index of the text in the list of file origins. Adds the text if it is new. If the
+  /// list contains only one empty text, the new text replaces it.
   unsigned int addFileOriginInfo(ZYLString const& text);
-  /// Replaces the default file origin. Returns false when the text is not a file name and a date,
-  /// separated by "|".
+  /// Replaces entry 0 of the list of file origins, which is the default for items without a file
+  /// origin of their own. Returns false, with nothing changed, when the text is not a file name and
+  /// a date, separated by "|".
   bool setFileOriginInfo(ZYLString const& text);
   ZYLString const& getFileOriginInfo(unsigned int item) const;
   bool hasFileOriginInfo(unsigned int item) const { return !getFileOriginInfo(item).isempty(); }

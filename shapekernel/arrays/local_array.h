@@ -34,7 +34,7 @@ class ConstLocalArrayView {
   unsigned int m_size = 0;
 };
 
-/// A view of a list with elements of type T, which can be changed through it.
+/// A view through which a list with elements of type T can be read and changed.
 template <typename T, typename Memory>
 class LocalArrayView {
  public:

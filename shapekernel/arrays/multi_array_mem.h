@@ -169,8 +169,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   std::vector<LocalInfo> m_infos;
   unsigned int m_last = NO_ID;  // id of the last list in the buffer
   ByteBuffer m_buffer;
-  // Number of bytes in use, and the size of the buffer as it is written to files. The allocated
-  // memory can be smaller or larger than that size.
+  // m_usedSize is the number of bytes in use. m_bufferSize is the size of the buffer as it is
+  // written to files; the allocated memory can be smaller or larger.
   std::size_t m_usedSize = 0;
   std::size_t m_bufferSize = 0;
   // Number of bytes that lists have left by being deleted or by moving to the end of the buffer. It

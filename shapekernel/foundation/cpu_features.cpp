@@ -16,8 +16,8 @@ enum Register { LEAF1_ECX, LEAF1_EDX, LEAF7_EBX, LEAF7_ECX, EXTENDED_ECX, NUM_RE
 /// threads. An instruction set can only be used when the registers that it needs are saved.
 enum State { NONE = 0, SSE_STATE = 1, AVX_STATE = 2, AVX512_STATE = 4 };
 
-/// All instruction sets that are reported, in the order in which their names are listed. One
-/// without a name appears only in the bit mask.
+/// All instruction sets that are reported, in the order in which their names are listed. An
+/// instruction set without a name appears only in the bit mask.
 constexpr struct {
   int maskBit;
   Register source;

@@ -135,7 +135,8 @@ class Mat4 {
                           bool degrees = false);
   Mat4& setTransformAxisRotationScaleAngle(Vec3<T> const& t, Vec3<T> const& s, Vec3<T> const& axis,
                                            T angle, bool degrees = false);
-  /// Takes the axis from x, y and z of `axisAngle`, and the angle from w.
+  /// Makes a matrix that scales a point by s, then rotates it, then moves it by t. The axis of the
+  /// rotation is x, y and z of `axisAngle`, and the angle is w.
   Mat4& setTransformAxisRotationScale(Vec3<T> const& t, Vec3<T> const& s, Vec4<T> const& axisAngle,
                                       bool degrees = false);
 
@@ -155,7 +156,8 @@ class Mat4 {
                     bool degrees = false) const;
   /// Finds the axis and the angle of the rotation in the first three rows and columns. The angle is
   /// between -180 and 0 degrees, or exactly 180 degrees. It is given in radians unless `degrees` is
-  /// true. Values up to `eps` count as 0.
+  /// true. `eps` is the tolerance for rounding errors: differences up to `eps` between matrix
+  /// elements count as 0.
   void decomposeAxisRotation(Vec3<T>& axis, T& angle, bool degrees, T eps) const;
 
  private:

@@ -38,11 +38,13 @@ void preferLargePages(void* memory, std::size_t size);
 using ThreadId = int;
 ThreadId currentThread();
 
-/// Sets the priority of a thread. The levels are -1 below normal, 0 normal, 1 above normal, 2
-/// highest, 15 time critical. Normal is the priority with which the process was started.
+/// setThreadLevel sets the priority of a thread, threadLevel returns it. The levels are -1 below
+/// normal, 0 normal, 1 above normal, 2 highest, 15 time critical. Normal is the priority with which
+/// the process was started.
 ///
-/// Every process may lower its threads, but it needs special rights to raise one, even back to its
-/// old level. Returns false when the system refuses or there is no such level.
+/// Every process may lower the priority of its threads. Raising a priority needs special rights,
+/// even back to the old level. setThreadLevel returns false when the system refuses or there is no
+/// such level.
 bool setThreadLevel(ThreadId thread, int level);
 int threadLevel(ThreadId thread);
 

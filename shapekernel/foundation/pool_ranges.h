@@ -22,7 +22,9 @@ void scheduleRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce,
   pool.wait();
 }
 
-/// Works like scheduleRanges, but if there is only one range, calls the job on the calling thread.
+/// Splits the numbers from 0 to count - 1 into ranges of at most `atOnce` numbers. Calls job(first,
+/// last) for each range, where `last` is excluded, and waits until all jobs are done. Several
+/// ranges run on the pool, a single one runs on the calling thread.
 template <typename Job>
 void runRanges(ThreadPoolBase& pool, std::size_t count, std::size_t atOnce, Job const& job) {
   if (count > atOnce) return scheduleRanges(pool, count, atOnce, job);

@@ -42,7 +42,8 @@ class StageSteps {
   void show(std::size_t step) const {
     if (m_reporter) m_reporter->setStep(std::min(static_cast<unsigned int>(step), m_numSteps));
   }
-  /// Reports the step like show(). Returns false when the user wants to cancel.
+  /// Reports that the stage has reached the given step. Returns false when the user wants to
+  /// cancel.
   bool reach(std::size_t step) const {
     show(step);
     return !m_reporter || !m_reporter->checkUserCancel();

@@ -15,8 +15,8 @@ namespace pxg::geometry {
 class StageRunner {
  public:
   /// Both pointers may be null. Items run on the pool when `usePool` is true, otherwise on the
-  /// calling thread. A pool that runs no items is still asked whether the user has cancelled,
-  /// unless there is a reporter to ask.
+  /// calling thread. On the calling thread, run() asks the reporter after each item whether the
+  /// user has cancelled. When the reporter is null, run() asks the pool instead.
   StageRunner(ProgressReporter* reporter, ThreadPool* pool, bool usePool)
       : m_isReported(reporter), m_steps(reporter), m_pool(pool), m_usePool(usePool && pool) {}
 
@@ -36,8 +36,9 @@ class StageRunner {
     return runWith<Nothing>(numItems, [&](Nothing&, std::size_t i) { job(i); });
   }
 
-  /// Works like run(), but calls job(buffers, i). Each thread creates one object of type Buffers
-  /// and reuses it for all its items, which saves allocations.
+  /// Calls job(buffers, i) for each item i and counts one step for each. Each thread creates one
+  /// object of type Buffers and reuses it for all its items, which saves allocations. Returns false
+  /// when the user has cancelled; some items may not have run then.
   template <typename Buffers, typename Job>
   bool runWith(std::size_t numItems, Job const& job) {
     if (!m_usePool) {
@@ -57,7 +58,7 @@ class StageRunner {
   }
 
   /// Returns true when the user has cancelled since the current stage began. Call this after
-  /// runSilently, which doesn't tell it. Always returns false when items run on the calling thread
+  /// runSilently, which returns nothing. Always returns false when items run on the calling thread
   /// instead of the pool.
   bool isCancelled() const { return m_usePool && m_pool->checkCancel(); }
 

@@ -8,9 +8,12 @@
 // distances that differ from the average by more than 65,504 are cut off.
 //
 // From compression level 2 on, blocks are packed while nobody uses them. Reading or writing a voxel
-// pins its block, which keeps it uncompressed until the client calls updateCompression(). Each
-// thread is a client with pins of its own, so that no thread unpins blocks that another one uses.
-// Threads that aren't registered share the pins of the field.
+// pins its block, which keeps the block uncompressed until updateCompression() removes the pin.
+//
+// Each pin belongs to a client: a registered thread, or a registered address that the host chooses.
+// A client removes only its own pins, so that no thread unpins blocks that another one uses.
+// Threads that aren't registered share the pins of the field, which is a client, too. The
+// constructor registers the threads of the field's thread pool.
 
 #pragma once
 
@@ -29,7 +32,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
  public:
   static constexpr VrnUuid CHUNK_TYPE_SIGNED_DISTANCE_FIELD{
       "{BB6812B3-A702-4F47-AA98-3C1DE7A936C6}"};
-  // The ids of the temporary and the final layer.
+  // The identifiers of the two layers that store distances: as 32-bit floats while a block is being
+  // filled, then as 16-bit floats.
   static constexpr VrnUuid m_signedDistanceFloatFieldId{"{42AE6DF3-E2EE-42C5-88A0-26421668967C}"};
   static constexpr VrnUuid m_signedDistanceHalfFloatField{"{2042D4E1-0D74-40C7-A54C-033F83827255}"};
   static constexpr unsigned int m_serializeVersion = 0;
@@ -37,13 +41,15 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   using FloatField = VoxelBlockFloatBasedField<float, float>;
   using HalfFloatField = VoxelBlockFloatBasedField<float, half_float::half>;
 
-  /// Creates the fields of a layer, without any values.
+  /// Creates the memory in which a block stores its distances, without any distances in it: 32-bit
+  /// floats for FloatField, 16-bit floats for HalfFloatField.
   template <typename Field>
   class LayerFactory : public VoxelBlockFieldFactory {
    public:
     explicit LayerFactory(SignedDistanceField const& owner) : m_signedDistanceField(&owner) {}
-    /// Creates the field in the given block, or empties it when it exists. Returns null when the
-    /// distance field has no such layer.
+    /// Creates the memory for the distances of the given block. If the memory exists already,
+    /// removes all distances from it. Returns null when the grid has no field layer for these
+    /// distances.
     VoxelBlockField* createVoxelBlockField(VoxelBlock& block) const override;
 
    private:
@@ -65,8 +71,10 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   class ValidVoxelIteratorConst;
 
-  /// gridOffset is the lowest corner of voxel (0, 0, 0). For the other arguments, see
-  /// SemiSparseVoxelGrid.
+  /// `gridOffset` is the lowest corner of voxel (0, 0, 0). The first constructor creates a thread
+  /// pool with `threads` threads; 0 stands for one per hardware thread. The second constructor
+  /// shares the given pool; if it is null, the field creates one with a single thread. A reporter
+  /// must outlive the field. It may be null.
   SignedDistanceField(Vec3<float> const& gridOffset, float voxelSize, int threads,
                       ProgressReporter* reporter);
   SignedDistanceField(Vec3<float> const& gridOffset, float voxelSize,
@@ -96,21 +104,24 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   void registerMultithreadedClient(void* address) const {
     registerMultithreadedClient(BlocksToCompressKey(address));
   }
-  // Remove a client. Blocks that it still pins are then pinned by the field itself.
+  // Remove a client, which is a registered thread or address. Blocks that the client still pins
+  // stay pinned until updateCompression is called without an argument or with the address of the
+  // field.
   void unregisterMultithreadedClient(std::thread::id const& thread) const {
     unregisterMultithreadedClient(BlocksToCompressKey(thread));
   }
   void unregisterMultithreadedClient(void* address) const {
     unregisterMultithreadedClient(BlocksToCompressKey(address));
   }
-  // Unpin all blocks of the client; do nothing below compression level 2. With the address of the
-  // field, unpin the blocks of all unregistered clients.
+  // Unpin all blocks that a registered thread or address has pinned, so that they can be packed.
+  // Threads that aren't registered pin blocks for the field itself: to unpin these, pass the
+  // address of the field. Below compression level 2, the functions do nothing.
   void updateCompression(std::thread::id thread) const {
     updateCompression(BlocksToCompressKey(thread));
   }
   void updateCompression(void* address) const { updateCompression(BlocksToCompressKey(address)); }
-  /// Unpins the blocks of all clients; does nothing below compression level 2. No other thread may
-  /// use the field at the same time.
+  /// Unpins all blocks that any thread has pinned by reading or writing voxels. Does nothing below
+  /// compression level 2. No other thread may use the field at the same time.
   void updateCompression() const;
   bool hasCompressedFields() const;
   /// Sets the method by which distances are packed, a compression::Method.
@@ -121,7 +132,7 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   // difference between the value and the average of the block, after rounding.
   //
   // Reading and writing throw std::out_of_range when the block exists, but has no final distances
-  // yet; see makeFinalSignedDistance.
+  // yet. makeFinalSignedDistance stores these.
 
   float signedDistance(Vec3<int> const& voxel, std::thread::id const& thread) const {
     return signedDistance(voxel, BlocksToCompressKey(thread));
@@ -146,34 +157,45 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// for a voxel outside of the grid. Creates the block when it doesn't exist; an existing block
   /// must have a temporary layer.
   void setTempSignedDistance(Vec3<int> const& voxel, float value);
-  /// Moves the temporary layer of a block, if it has one, to the final layer. Returns false when
-  /// the block doesn't exist.
+  /// Moves the distances of a block from the temporary layer to the final layer. With
+  /// `releaseUsage`, then unpins the block, so that it can be packed. Does nothing when the block
+  /// has no temporary layer. Returns false when the block doesn't exist.
   bool makeFinalSignedDistance(long long key, bool releaseUsage);
-  /// Sets all 32,768 distances of a block. Afterwards, the array holds them as they were stored,
-  /// after rounding. With releaseUsage, the block is unpinned. With markReadOnly as well, it can
-  /// keep its packed form beside the uncompressed one, see VoxelBlockField.
+  /// Sets all 32,768 distances of a block. Creates the block when it doesn't exist. Afterwards,
+  /// `values` holds the distances as they were stored, after rounding.
+  ///
+  /// With `releaseUsage`, the block is unpinned, so that it can be packed. With `markReadOnly` as
+  /// well, the packed distances stay in memory while the block is unpacked for reading, so that
+  /// they needn't be packed again.
   bool makeFinalSignedDistance(long long key, float* values, bool releaseUsage, bool markReadOnly);
-  /// Sets all 32,768 distances of an existing block. For the parameters, see the function that
-  /// takes the key of the block. Several threads may set the distances of different blocks at the
-  /// same time.
+  /// Sets all 32,768 distances of an existing block. Several threads may do this for different
+  /// blocks at the same time. Afterwards, `values` holds the distances as they were stored, after
+  /// rounding.
+  ///
+  /// With `releaseUsage`, the block is unpinned, so that it can be packed. With `markReadOnly` as
+  /// well, the packed distances stay in memory while the block is unpacked for reading, so that
+  /// they needn't be packed again.
   bool makeFinalSignedDistance(VoxelBlock& block, float* values, bool releaseUsage,
                                bool markReadOnly);
 
   /// Returns the largest distance to the surface, inside or outside; 0 when there are no distances.
-  /// Unpins the blocks of all clients.
+  /// From compression level 2 on, also unpins all blocks that any thread has pinned by reading or
+  /// writing voxels. No other thread may use the field then.
   float maxDistance() const;
-  /// Moves the blocks to the middle of a cube that begins at their lowest coordinates: the smallest
-  /// cube around them whose side is a power of two blocks long. Adjusts the offset, so that each
-  /// voxel keeps its position in space.
+  /// Moves all blocks to the middle of a cube. The cube begins at the lowest coordinates that the
+  /// blocks had before. Its side is the smallest power of two, counted in blocks, that is long
+  /// enough for all of them. Adjusts the grid offset, so that each voxel keeps its position in
+  /// space.
   void recenterBlocks();
   /// Returns an iterator over all voxels that have a distance, block by block.
   ValidVoxelIteratorConst validVoxelStart() const;
 
-  /// Write and read the field. See SemiSparseVoxelGrid, which stores the voxels in a chunk of its
-  /// own.
+  /// Write and read the field. The voxels are in a chunk of their own, on which the chunk of the
+  /// field depends. serialize returns the identifier of the field's chunk, null on failure. With a
+  /// null identifier, deserialize reads the first distance field.
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
-  // Write and read only the content of the field's own chunk.
+  // Write and read only the grid offset and the voxel size, without the voxels.
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
   void clear() override;
@@ -199,8 +221,8 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   void releaseBlocks(BlocksToCompressKey const& client) const;
   void releaseAllBlocks() const;
   void release(std::set<long long> const& blocks) const;
-  /// Returns the blocks that the client has pinned. For a client that isn't registered, returns
-  /// those of the field itself.
+  /// Returns the keys of the blocks that the client has pinned. Clients that aren't registered
+  /// share one set of pinned blocks, which is returned for each of them.
   std::set<long long>& blocksOf(BlocksToCompressKey const& client) const;
   bool hasPinned(long long key, BlocksToCompressKey const& client) const;
   /// Notes that the client has pinned the block. Returns false when this was already noted.
@@ -216,7 +238,7 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   Vec3<float> m_gridOffset;
   float m_voxelSize;
-  /// The blocks that each client has pinned.
+  /// The keys of the blocks that each client has pinned. A client is a thread or an address.
   mutable std::map<BlocksToCompressKey, std::set<long long>> m_blocksToCompress;
   mutable std::mutex m_blocksToCompressMutex;
   /// A number that changes whenever blocks are unpinned. As long as it stays the same, a thread
@@ -227,9 +249,10 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   VrnUuid m_sdfChunkId = VrnUuid::createRandom();
 };
 
-/// Iterates over the voxels that have a distance. Pins one block at a time, as a client of its own.
-/// A copy of an iterator isn't a client: the blocks that it uses are pinned by the field. No blocks
-/// may be added or removed during the iteration.
+/// Iterates over the voxels that have a distance. Pins the block of the current voxel, and unpins
+/// it before going on to the next block. A copy of an iterator doesn't unpin its blocks: they stay
+/// pinned until updateCompression is called without an argument or with the address of the field.
+/// No blocks may be added or removed during the iteration.
 class SHAPEKERNEL_EXPORT SignedDistanceField::ValidVoxelIteratorConst {
  public:
   ValidVoxelIteratorConst(ValidVoxelIteratorConst const& other) = default;

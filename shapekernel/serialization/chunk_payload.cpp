@@ -16,7 +16,8 @@ constexpr std::size_t COUNT_SIZE = sizeof(std::uint32_t);
 
 struct MultiChunkEncodeFuncArgs {
   std::span<unsigned char const> raw;
-  // The start of the block header. Behind the header is free memory for as many bytes as `raw` has.
+  // The start of the block header. Behind the header is free memory for the packed data: as many
+  // bytes as the raw data has.
   unsigned char* header;
 };
 

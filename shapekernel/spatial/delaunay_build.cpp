@@ -222,9 +222,10 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
       upperRight = behind;
     }
 
-    // Creates the next triangle above the base. Takes a triangle of one of the rings, which has
-    // only two corners, both on one side of the gap. Its third corner becomes the end of the base
-    // on the other side. One of its edges becomes the new base.
+    // Creates the next triangle above the base. Takes a triangle without an apex from the ring
+    // around one of the two triangulations. This triangle has only two corners, both on one side of
+    // the gap. Its third corner becomes the end of the base on the other side of the gap. One of
+    // its edges becomes the new base.
     if (isLeftDone || (!isRightDone && isInCircle(upperLeft, left, right, upperRight))) {
       base.bond(rightRing);
       rightRing.setOrigin(left);
@@ -250,8 +251,8 @@ void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing)
   top.bond(leftRing);
 }
 
-/// Removes the ring around the finished triangulation. `start` is any edge in the ring that leads
-/// away from a point of the outline.
+/// Removes the ring of triangles without an apex that surrounds the finished triangulation. `start`
+/// is any edge in this ring that leads away from a point of the outline.
 void DelaunayMesh::removeHullTriangles(Triangle const& start) {
   Triangle t = start;
   do {

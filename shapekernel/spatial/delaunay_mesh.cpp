@@ -128,8 +128,9 @@ void DelaunayMesh::resetPlaceholders() {
   std::fill_n(m_invalidSegment + 6, 2, noTriangle());
 }
 
-/// Replaces the references to points by references to their vertices, which outlive the
-/// triangulation. Also stores in each segment the triangles beside it.
+/// Makes all triangles and segments refer to vertices. Until then they refer to points: the scaled
+/// copies of the vertices on which the triangulation works. Also stores in each segment the
+/// triangles beside it.
 void DelaunayMesh::finishRecords() {
   resetPlaceholders();
   auto const refersToVertex = [](double**& word) {

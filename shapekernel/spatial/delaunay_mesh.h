@@ -59,13 +59,13 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
 
   unsigned int addVertex(Vec2<double> const& p);
   unsigned int addVertex(double const& u, double const& v) { return addVertex(Vec2<double>(u, v)); }
-  /// Leaves the vertex i out of the triangulation, together with its segments.
+  /// Leaves the vertex i out of the triangulation, together with all segments that end at it.
   void removeVertex(unsigned int i);
   void addSegment(Vec2<unsigned int> const& ends) { m_inputSegments.push_back(ends); }
   void addSegment(unsigned int a, unsigned int b) { addSegment(Vec2<unsigned int>(a, b)); }
-  /// Marks a hole. delaunay() removes the triangles around the point p, up to the nearest segments.
-  /// If there is at least one hole, it also removes triangles from the outline inwards, up to the
-  /// nearest segments.
+  /// Marks a hole that contains the point p. delaunay() removes the triangles around p, up to the
+  /// nearest segments. If there is at least one hole, delaunay() also removes triangles from the
+  /// outline of the triangulation inwards, up to the nearest segments.
   void addHole(Vec2<double> const& p) { m_holes.push_back(p); }
   void addHole(double const& u, double const& v) { addHole(Vec2<double>(u, v)); }
 
@@ -188,8 +188,8 @@ class DelaunayMesh::Reference {
     m_orientation = static_cast<int>(bits & ORIENTATION_BITS);
   }
 
-  /// Makes two records neighbours of each other: triangles across the two edges, segments at their
-  /// origins.
+  /// Makes two records neighbours of each other. Triangles are joined across the edges that their
+  /// handles name, segments at the origins of their handles.
   void bond(Handle const& other) const {
     m_record[m_orientation] = other.encode();
     other.m_record[other.m_orientation] = encode();
@@ -211,7 +211,8 @@ class DelaunayMesh::Reference {
 /// triangle on its left. The apex is the corner opposite to the edge.
 ///
 /// Words 0 to 2 of the record refer to the neighbours, 3 to 5 to the corners, 6 to 8 to the
-/// segments on the edges. Beyond the outline lies a triangle without corners.
+/// segments on the edges. Where the finished triangulation has no neighbour, the record refers to a
+/// placeholder: a triangle whose corners are null.
 class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
  public:
   Triangle() = default;
@@ -249,7 +250,8 @@ class DelaunayMesh::Triangle : public Reference<Triangle, 3> {
 
   void unbond(DelaunayMesh const& mesh) { m_record[m_orientation] = mesh.noTriangle(); }
 
-  /// Sets s to the segment on this edge.
+  /// pivotSegment sets s to the segment on this edge. bondSegment puts the segment s on this edge.
+  /// unbondSegment removes the triangle's reference to the segment on this edge.
   inline void pivotSegment(Segment& s) const;
   inline void bondSegment(Segment const& s) const;
   void unbondSegment(DelaunayMesh const& mesh) { m_record[6 + m_orientation] = mesh.noSegment(); }

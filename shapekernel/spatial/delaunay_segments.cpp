@@ -65,14 +65,15 @@ class DelaunayMesh::DirectionSearch {
 
   double* centre() const { return m_centre; }
   double* goal() const { return m_goal; }
-  /// Returns the edge from the centre to the vertex that was met on the way to the goal. When no
-  /// vertex was met, metVertex() is null, and the straight line to the goal passes through the
-  /// triangle of this edge.
+  /// Returns an edge at the centre, the vertex about which the search rotates. If the search has
+  /// met a vertex, this is the edge between the centre and that vertex. Otherwise metVertex()
+  /// returns null, and the straight line to the goal passes through the triangle of this edge.
   Triangle const& edge() const { return m_edge; }
   double* metVertex() const { return m_met; }
 
-  /// Returns true when the current triangle contains the direction to the goal. A corner of the
-  /// triangle that is the goal, or lies on the line to it, then becomes the vertex that was met.
+  /// Returns true when the current triangle contains the direction from the centre to the goal. If
+  /// a corner of this triangle is the goal or lies on the line to the goal, metVertex() returns
+  /// that corner afterwards.
   bool findsGoal() {
     double* const right = m_edge.destination();
     double* const left = m_edge.apex();
@@ -86,8 +87,9 @@ class DelaunayMesh::DirectionSearch {
     return m_met || (rightSide < 0 && leftSide > 0);
   }
 
-  /// Steps to the next triangle around the centre, counterclockwise. Once the outline has been
-  /// reached, continues clockwise from the start.
+  /// Steps to the next triangle around the centre, the vertex about which the search rotates. Goes
+  /// counterclockwise first. After reaching the outline of the triangulation, goes clockwise,
+  /// beginning beside the first triangle.
   void nextTriangle() {
     if (!m_isClockwise) {
       m_edge.rotateOrgCCW();
@@ -110,7 +112,9 @@ void DelaunayMesh::linkCorners(Triangle const& t) {
   forEachEdge(t, [](Triangle const& e) { Point::of(e.origin())->triangle = e.encode(); });
 }
 
-/// Stores in each vertex its point, and in each point one of the triangles around it.
+/// Connects vertices and points, the scaled copies of the vertices on which the triangulation
+/// works. Stores in each vertex the address of its point, and in each point one of the triangles
+/// around it.
 void DelaunayMesh::linkPoints() {
   for (Point& point : m_work->points) point.vertex->point = &point;
   for (TriangleIterator it = triangleStart(); !it.stop(); ++it) linkCorners(*it);

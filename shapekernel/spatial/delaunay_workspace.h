@@ -50,7 +50,8 @@ struct DelaunayMesh::Ends {
   std::size_t order;
 };
 
-/// An edge on the border of a cavity.
+/// An edge on the border of a cavity: the hole that is left when the triangles that a new segment
+/// crosses have been removed.
 struct DelaunayMesh::CavityEdge {
   double* end;  // the point to which the edge leads, clockwise around the cavity
   Triangle inside, outside;
@@ -58,8 +59,8 @@ struct DelaunayMesh::CavityEdge {
   CavityEdge* twin = nullptr;  // the same edge in the other direction, if it is on the border, too
 };
 
-/// An edge around the part of a cavity that is not filled yet. The edge lies on the border of the
-/// cavity, or else `border` is null and it belongs to a new triangle.
+/// An edge around the part of a cavity that has not been filled with new triangles yet. Either the
+/// edge lies on the border of the cavity, or it belongs to a new triangle and `border` is null.
 struct DelaunayMesh::Link {
   double* end;
   CavityEdge* border;
@@ -93,8 +94,8 @@ inline bool isInCircle(double const* a, double const* b, double const* c, double
   return DelaunayPredicates::incircle(a, b, c, d) > 0;
 }
 
-/// These functions return the words of a triangle's record that belong to an edge: the reference to
-/// the neighbour, and the reference to the segment.
+/// neighborWord returns the word of a triangle's record that refers to the neighbour across the
+/// edge. segmentWord returns the word that refers to the segment on the edge.
 inline double**& neighborWord(DelaunayMesh::Triangle const& edge) {
   return edge.trianglePtr()[edge.orientation()];
 }
@@ -114,9 +115,9 @@ void forEachEdge(DelaunayMesh::Triangle t, Visitor const& visit) {
 /// Flips an edge, on which no segment may lie: replaces it by the other diagonal of the
 /// quadrilateral that its two triangles form.
 ///
-/// The handle `edge` keeps its origin and then leads to the opposite corner of the other triangle.
-/// The handle of the same edge on the other side then leads from the old destination to the old
-/// apex.
+/// Afterwards, the handle `edge` means a side of the quadrilateral, not the new diagonal. This side
+/// starts at the old origin of `edge` and ends at the corner that was opposite to the edge in the
+/// neighbouring triangle.
 inline void flipEdge(DelaunayMesh::Triangle edge) {
   DelaunayMesh::Triangle behind, next, nextBehind;
   edge.reverseEdge(behind);

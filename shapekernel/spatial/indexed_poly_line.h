@@ -6,8 +6,8 @@
 
 namespace pxg::geometry {
 
-/// A line through points of an array, which it doesn't own. It stores the indices of the points.
-/// The last index of a closed line is the same as the first.
+/// A line through points of an array. It stores only the indices of the points, so the array must
+/// outlive the line. The last index of a closed line is the same as the first.
 template <typename PointArray>
 class IndexedPolyLine {
  public:

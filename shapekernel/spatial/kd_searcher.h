@@ -1,8 +1,9 @@
 // Searches for the nearest elements in a kd-tree.
 //
 // A search first goes down to the leaf whose cell contains the query point. At each split on the
-// way down, it stores the other side together with the distance to its cell. Then it also searches
-// those stored cells that are near enough.
+// way down, it stores the child that it doesn't enter, together with the distance from the query
+// point to the cell of this child. Afterwards, it also searches the stored children whose cells are
+// near enough.
 
 #pragma once
 
@@ -187,8 +188,9 @@ class KdTreeDSAndSearcher : public KdTreeDS<T, DataArrayT>, public KdTreeSearche
   KdTreeDSAndSearcher(KdTreeDSAndSearcher const&) = delete;
   KdTreeDSAndSearcher& operator=(KdTreeDSAndSearcher const&) = delete;
 
-  /// Inserts element i. When nearest() has just been called for the same point, a full leaf is
-  /// split as described at KdTreeDS::insertAt.
+  /// Inserts element i. If its leaf is full, splits the leaf along the longest axis of the leaf's
+  /// cell. This cell is computed from the box of the whole tree. If nearest() has just been called
+  /// for the same point, the box from before the insertion is used.
   void insert(unsigned int i) { this->insertAt(i, *this); }
 
   using Searcher::nearest;

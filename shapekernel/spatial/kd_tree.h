@@ -169,9 +169,9 @@ class KdTreeBase {
               });
   }
 
-  /// Inserts an element. If its leaf is full, splits the leaf along the longest axis of its cell.
-  /// The cell is computed from the box of the whole tree. When `hint` names this leaf, the box in
-  /// the hint is used, which doesn't contain the new point yet.
+  /// Inserts an element. If its leaf is full, splits the leaf along the longest axis of the leaf's
+  /// cell. This cell is computed from the box of the whole tree. When `hint` names this leaf, the
+  /// box in `hint` is used instead: the box that the tree had before the insertion.
   void insertPoint(Point const& point, std::uint32_t index, Hint const* hint) {
     m_box.extend(point);
     std::uint32_t node = ROOT;
@@ -271,8 +271,8 @@ class KdTreeBase {
     }
   }
 
-  /// Splits a leaf for the given entries, as often as necessary, and copies them into the lists of
-  /// the resulting leaves.
+  /// Splits a leaf until no leaf gets too many of the given entries. Then copies the entries into
+  /// the lists of the resulting leaves.
   void splitIntoLists(int method, NodeCursor const& c, std::vector<Entry>& entries) {
     std::vector<Entry> spare(entries.size());
     subdivide(method, c, entries, spare.data(), [&](LeafList& list, std::span<Entry const> leaf) {
@@ -423,8 +423,9 @@ class KdTreeBase {
   std::vector<Node> m_nodes;
   std::vector<LeafList> m_leafLists;
   std::vector<Entry> m_entries;
-  // Free entries of m_nodes and m_leafLists that rebuilt subtrees have left. There are always as
-  // many free pairs of nodes as free lists.
+  // What rebuilt subtrees have left free: m_unusedChildren holds the index of the first node of
+  // each free pair in m_nodes, m_unusedLists the indices of free lists in m_leafLists. There are
+  // always as many free pairs as free lists.
   std::vector<std::uint32_t> m_unusedChildren;
   std::vector<std::uint32_t> m_unusedLists;
   int m_splitMethod;

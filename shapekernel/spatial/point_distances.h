@@ -131,8 +131,9 @@ std::array<T, 3> squaredDistanceSegmentSegment(Vec3<T> const& p0, Vec3<T> const&
   auto const sqrDistAt = [&](T u, T v) { return ((q0 + d1 * v) - (p0 + d0 * u)).squaredLength(); };
   std::array<T, 3> result = {sqrDistAt(s, t), s, t};
   if (det <= T(1e-4) * a * c) {
-    // With nearly parallel segments, rounding may have led to the wrong case above. Then the
-    // closest pair of points contains an end of a segment, so all four ends are tried.
+    // With nearly parallel segments, rounding errors may have led to the wrong branch of the
+    // conditions above. The closest pair of points then contains an end of a segment, so all four
+    // ends are tried.
     auto const offer = [&](T u, T v) {
       T const sqrDist = sqrDistAt(u, v);
       if (sqrDist < result[0]) result = {sqrDist, u, v};

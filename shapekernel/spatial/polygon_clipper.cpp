@@ -21,8 +21,8 @@ constexpr unsigned int VISITED = 1;
 /// Corners at most this far from a side of the box are moved onto it. Without this, rounding errors
 /// would leave pieces of almost no width beside the box.
 constexpr double SNAP_DISTANCE = 10 * std::numeric_limits<float>::epsilon();
-/// The square of 2^-23, the relative rounding error of floats. Successive corners of a piece that
-/// are no farther apart are merged.
+/// The square of 2^-23, the relative rounding error of floats. Successive corners of a piece are
+/// merged when their squared distance is at most this value.
 constexpr double EQUAL_SQUARED_DISTANCE = 0x1p-46;
 
 double roundTo(double step, double x) { return step > 0 ? step * std::round(x / step) : x; }
@@ -54,7 +54,8 @@ Corners cornersOf(PolygonClipper::Piece& piece) {
   return corners;
 }
 
-/// Finds where a polygon meets the line. Consecutive corners on the line are treated as one run.
+/// Finds where a polygon meets the line. Consecutive corners on the line count as one meeting if
+/// the polygon crosses the line there, and as two if it returns to the side from which it came.
 std::vector<Meeting> findMeetings(Corners const& corners, unsigned int onBit,
                                   unsigned int innerBit) {
   auto const sideOf = [&](std::size_t i) { return corners[i]->flags & (onBit | innerBit); };
@@ -98,10 +99,10 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
   std::stable_sort(meetings.begin(), meetings.end(), [](Meeting const& a, Meeting const& b) {
     return std::tie(a.position, a.order) < std::tie(b.position, b.order);
   });
-  // Returns the corner at which a link begins: normally the corner of the meeting `from`. But the
-  // polygon may run along the line from there. If it runs towards `to`, the position of the other
-  // end of the link, the link begins at the last corner of this run. So the corners in between stay
-  // part of the resulting piece.
+  // Returns the corner at which a link begins. `to` is the position at which the link ends. The
+  // link normally begins at the corner of the meeting `from`. But the polygon may run along the
+  // line from there towards `to`. The link then begins at the last corner of this run, so that the
+  // corners in between stay part of the resulting piece.
   auto const towards = [&](Meeting const& from, double to) {
     if (!from.changesSides) return from.corner;
     double const end = corners[from.otherEnd]->key;
@@ -111,7 +112,7 @@ void linkMeetings(std::vector<Meeting>& meetings, Corners const& corners) {
   for (auto it = meetings.begin(); it != meetings.end(); it += 2) {
     // Pairs the meeting with the next one at which the polygon crosses the line in the opposite
     // direction. This is normally the very next meeting, but rounding errors can exchange two
-    // crossings. With a wrong partner, a piece would continue outside of the line.
+    // crossings. With a wrong partner, a piece would continue on the wrong side of the line.
     auto const partner = std::find_if(it + 1, meetings.end(), [&](Meeting const& meeting) {
       return meeting.leavesInside != it->leavesInside;
     });

@@ -1,5 +1,6 @@
-// Clips polygons in the parameter plane against a box or against any lines. The result consists of
-// pieces, which keep the corners of the polygon.
+// Clips polygons in the parameter plane against a box or against any lines. A polygon can break up
+// into several pieces. The pieces have the corners of the polygon that lie inside, and new corners
+// where the polygon crosses a line.
 
 #pragma once
 
@@ -26,11 +27,13 @@ struct ClipPoint {
 
   Vec2<double> point;
   unsigned int flags = 0;
-  /// Only used while the polygon is clipped against a line: the position of the corner along this
-  /// line, and the other corner on the line to which it is linked.
+  /// Only used while the polygon is clipped against a line. `key` is first the position of the
+  /// corner along this line, then the index of the corner. `link` is another corner on the line, or
+  /// null. Between two linked corners, the line runs through the polygon.
   double key = 0;
   ClipPoint* link = nullptr;
-  /// Set by the caller and kept in the result. Corners that the clipper adds have 0.
+  /// A number that the caller can set. It is kept in the result. Corners that the clipper adds have
+  /// 0.
   unsigned int tag = 0;
 };
 
@@ -45,8 +48,8 @@ SHAPEKERNEL_EXPORT ClipPoint defaultAxisIntersection(void* userData, ClipPoint c
                                                      ClipPoint const& b, double value, int axis,
                                                      double epsilon);
 
-/// Clips polygons against one line after another. Derived classes tell which corners lie inside,
-/// for example BoxClipper below.
+/// Clips polygons against one line after another. Derived classes, such as BoxClipper below, decide
+/// which corners lie inside.
 class SHAPEKERNEL_EXPORT PolygonClipper {
  public:
   /// The corners of a piece in order. The last corner is connected to the first.
@@ -70,10 +73,12 @@ class SHAPEKERNEL_EXPORT PolygonClipper {
   AxisIntersectionCallback intersectionCallback = nullptr;
   void* userData = nullptr;
 
-  /// Removes everything outside of the line from all pieces. A piece can break up into several.
+  /// Removes everything to the right of the line to clip against. A piece can break up into
+  /// several.
   void clipAgainstSide();
-  /// Inserts corners where a classified piece crosses the line. Then links the corners on the line
-  /// in pairs. Between two linked corners, the line runs through the piece.
+  /// Inserts corners where a piece crosses the line to clip against. classify() must have set the
+  /// flags of the piece's corners before. Then links the corners on the line in pairs. Between two
+  /// linked corners, the line runs through the piece.
   void linkSideCrossings(Piece& piece);
   /// Returns the corner where the line through a and b meets the line to clip against.
   ClipPoint lineIntersection(ClipPoint const& a, ClipPoint const& b) const;
@@ -81,7 +86,7 @@ class SHAPEKERNEL_EXPORT PolygonClipper {
   /// Sets the flags of the corners for the current line. This version only clears them; derived
   /// classes set them. Returns false and empties the piece when it is no valid polygon.
   virtual bool classify(Piece& piece);
-  /// Returns the corner where the edge from a to b crosses the line.
+  /// Returns the corner where the edge from a to b crosses the line to clip against.
   virtual ClipPoint intersect(ClipPoint const& a, ClipPoint const& b);
 };
 

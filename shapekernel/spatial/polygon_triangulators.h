@@ -54,8 +54,8 @@ class SHAPEKERNEL_EXPORT GluTriangulator {
   static void edgeFlagCallback(unsigned char) {}
 
   GLUtesselator* m_tessellator;
-  // The points of the contours and those that the tessellator has added. A deque, because the
-  // tessellator keeps their addresses.
+  // m_vertices holds the points of the contours and the points that the tessellator has added. It
+  // is a deque, because the tessellator keeps the addresses of the points.
   std::deque<Point> m_vertices;
   Point m_corners[3];
   unsigned int m_numVertices = 0;

@@ -42,7 +42,8 @@ class SHAPEKERNEL_EXPORT LineSegment2D {
 
   /// Returns the number of rows that the segment covers.
   int numScanLines() const { return static_cast<int>(m_height + 1); }
-  /// Returns the end with the smaller y. When both ends are in the same row, returns the first one.
+  /// rasterStartPoint returns the end with the smaller y, rasterEndPoint the other end. When both
+  /// ends are in the same row, the start is the end that was passed to the constructor first.
   Vec2<int> rasterStartPoint() const { return m_start; }
   Vec2<int> rasterEndPoint() const { return m_end; }
   /// Returns an iterator over the cells. The segment must outlive it.
@@ -77,7 +78,7 @@ class SHAPEKERNEL_EXPORT Triangle2D {
     void operator++();
     bool stop() const { return m_line == m_triangle->m_scanLines.size(); }
     /// Returns the barycentric coordinates of the cell's corner with the smallest x and y. If the
-    /// triangle was enlarged for `conservative`, they refer to the enlarged triangle.
+    /// constructor has enlarged the triangle, the coordinates refer to the enlarged triangle.
     Vec3<float> barycentricCoords() const {
       return m_triangle->computeBaryCoords(Vec2<float>(m_current));
     }
@@ -95,9 +96,10 @@ class SHAPEKERNEL_EXPORT Triangle2D {
   };
 
   /// Finds the cells of the triangle that lie in a raster of the given size. With `conservative`,
-  /// the triangle is first enlarged by half a cell, so that every cell that it touches is found.
-  /// This needs corners in counterclockwise order and an area that is not tiny. When a corner is
-  /// NaN or farther than 2^30 from the origin, there are no cells.
+  /// the triangle is first enlarged by half a cell, so that every cell that the original triangle
+  /// touches is found. The triangle is only enlarged if its corners are in counterclockwise order
+  /// and its area is not tiny. When a corner is NaN or farther than 2^30 from the origin, there are
+  /// no cells.
   Triangle2D(Vec2<float> const& p0, Vec2<float> const& p1, Vec2<float> const& p2, bool conservative,
              Vec2<int> const& rasterSize);
 

@@ -19,12 +19,21 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
  public:
   using IndexedPrimitiveBVH::BuildPrimitive;
 
-  /// Builds the hierarchy; see IndexedPrimitiveBVH::build.
+  /// Builds the hierarchy over the primitives, of which there may be at most 2^30, on the threads
+  /// of the pool. Method 1 splits at the centre of the box, method 2 by the surface-area heuristic,
+  /// and any other method into halves with the same number of primitives. The primitives are sorted
+  /// into the order of the leaves.
   void build(std::vector<BuildPrimitive>& primitives, int method, ThreadPoolBase& pool);
 
-  /// Visits the nearest primitives in the same way as IndexedPrimitiveBVH::visitNearest. `visit`
-  /// gets the same indices of leaves. If there is only one primitive, visits it whatever its
-  /// distance.
+  /// Calls visit(primitive, leaf, squaredBound) for each primitive whose box has a squared distance
+  /// of at most squaredBound from `queryPoint`. Visits nearer branches of the tree first. If there
+  /// is only one primitive, visits it whatever its distance.
+  ///
+  /// To find the nearest primitive, `visit` lowers squaredBound to the squared distance that it has
+  /// found, so that farther primitives are skipped. `leaf` is the index that the leaf of the
+  /// primitive has in an IndexedPrimitiveBVH. When two primitives are equally near, `visit` can
+  /// prefer the one with the lower leaf, so that the result doesn't depend on the order of the
+  /// visits.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const;
 
@@ -34,9 +43,10 @@ class WideBVH : private IndexedPrimitiveBVH<math::Vec3<float>> {
   static constexpr unsigned int WIDTH = 4;
   static constexpr unsigned int INNER = 0xFFFFFFFF;
   static constexpr unsigned int NONE = 0xFFFFFFFE;
-  /// The room for children that a search has found but not visited yet. A tree over n primitives
-  /// has at most about 3 log2(n) + 35 levels, and half as many after merging. Each level adds up to
-  /// three children to the list. For the largest n, which is 2^30, that makes about 190.
+  /// The room for children that a search has found but not visited yet. A binary tree over n
+  /// primitives has at most about 3 log2(n) + 35 levels. Merging every two levels into one leaves
+  /// half as many. Each remaining level adds up to three children to the list. For the largest n,
+  /// which is 2^30, that makes about 190.
   static constexpr std::size_t MAX_WAITING = 256;
 
   /// A child of a node. In a leaf, `index` is the primitive and `leaf` the index that the leaf had
@@ -87,8 +97,9 @@ class WideBVH::Surroundings {
   /// when the hierarchy has no inner node.
   bool collect(WideBVH const& hierarchy, BoundingBox<math::Vec3<float>> const& box, float reach);
 
-  /// Visits the collected primitives whose boxes have a squared distance of at most squaredBound
-  /// from `queryPoint`. Works like WideBVH::visitNearest, but visits them in no particular order.
+  /// Calls visit(primitive, leaf, squaredBound) for each collected primitive whose box has a
+  /// squared distance of at most squaredBound from `queryPoint`. The order is unspecified. `visit`
+  /// can lower squaredBound, so that farther primitives are skipped.
   template <typename Visit>
   void visitNearest(math::Vec3<float> const& queryPoint, float squaredBound, Visit&& visit) const {
     // First lists all primitives that are near, without a branch in the loop. Then visits them, but
