@@ -91,7 +91,8 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// changes when there is not enough memory.
   ///
   /// The size of the new buffer is the next power of two above the number of bytes needed. If
-  /// `forcePowerOfTwo` is false, the buffer keeps its old size when this is sufficient and smaller.
+  /// `forcePowerOfTwo` is false and the old buffer is smaller than that but large enough, the new
+  /// buffer gets the size of the old one.
   void defrag(unsigned int minCapacity, unsigned int extra, bool forcePowerOfTwo);
   /// Moves the lists into a new buffer for n elements, in the order of their ids. List `id` gets
   /// room for capacities[id] elements, or for its present elements if it has more. Does nothing

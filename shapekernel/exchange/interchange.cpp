@@ -11,7 +11,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Frees arrays and tags, which are plain memory without destructors.
+/// Frees memory that has no destructors: the arrays of an interchange record, and its tag, a block
+/// in which the application keeps data of its own.
 template <typename... Blocks>
 void release(Blocks*... blocks) {
   (::operator delete(blocks), ...);

@@ -37,8 +37,8 @@ Vec3<double> imageOf(Face::TrimLoopSegment const& segment,
   return image;
 }
 
-/// A table of the shared points of one face. It finds the one at exactly a given position, and the
-/// point of the face mesh there.
+/// A table of the shared points of one face. For a position, it returns the shared point that lies
+/// exactly there. It also stores which point of the face mesh has the same position.
 class OwnSharedPoints {
  public:
   struct Entry {

@@ -35,8 +35,8 @@ struct BodyTessellator::SurfaceArrayTessData {
   unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
   bool reversed = false;         // true if the parameter across the row falls along the row
   bool alongV = false;
-  // Fine parameters. They descend if they were projected from a surface of the row that runs in the
-  // opposite direction.
+  // The parameters of the fine samples. They are in descending order on a surface whose parameter
+  // runs in the opposite direction to that of the surface from which they were projected.
   Array<double> params;
   double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
   /// Whether the last point projected onto this surface was close to it. If so, the search for the

@@ -152,8 +152,9 @@ void CheckFaceTessellation::checkFaceInterior(double sampleDistance) {
   double lengthU, lengthV;
   lengths.maxArcLengths(lengthU, lengthV);
   if (lengthU < 0 || lengthV < 0) {
-    // Without arc-length samples, measures lines at the parameters that the shape of the surface
-    // needs, and takes the longest.
+    // The surface has no arc-length samples. Its size is then the length of its longest line of
+    // constant v, and of its longest line of constant u. Only lines at the parameters from
+    // parametrizationU and parametrizationV are measured.
     Array<double> u, v;
     surface.parametrizationU(u, m_tolerance);
     surface.parametrizationV(v, m_tolerance);

@@ -257,9 +257,9 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Returns whether the two segments have to stay free for now, because a third segment runs
-  /// closer along one of them. The third segment has other ends, so it can only be linked after a
-  /// split.
+  /// Returns true if the two segments must not be linked with each other yet, because a third
+  /// segment runs closer along one of them. The third segment begins and ends elsewhere, so it can
+  /// only be linked after an edge has been split there.
   bool hasCloserPartner(Match const& match) {
     double const distance = std::sqrt(match.sqrDeviation);
     if (m_areSplit || distance < lengths::LOOSE_EDGE * m_unit) return false;
