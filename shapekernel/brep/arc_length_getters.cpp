@@ -158,7 +158,7 @@ void SurfaceArcLengthParamGetter::paramByArcLengthBC(Vec2<double>& uv, double a,
   double distance;
   KdTreeSearcher(m_baryCoordsTree.get())
       .nearest({a, b}, node, distance, std::numeric_limits<double>::max());
-  if (node == NO_ID) node = 0;  // happens when a or b is not a number
+  if (node == NO_ID) node = 0;  // The search finds no point if a or b is NaN.
 
   // Finds the grid cell that contains (a, b). `node` is the grid point closest to (a, b), so it is
   // taken as one corner of the cell.

@@ -41,7 +41,9 @@ class SHAPEKERNEL_EXPORT SurfaceArcLengthParamGetter {
 
   SmartPtr<Face::Surface const> m_surface;
   Array<double> m_samplesU, m_samplesV;
-  BaryCoords m_baryCoords;  // fractions (a, b) at the grid of samples; u changes fastest
+  // For each point of the grid of samples, its arc length along u and along v, as fractions of the
+  // lengths of the two sample lines through the point. u changes fastest.
+  BaryCoords m_baryCoords;
   Array<double> m_arcLengthsU, m_arcLengthsV;
   double m_maxArcLengthU = -1, m_maxArcLengthV = -1;
   mutable std::unique_ptr<Tree> m_baryCoordsTree;

@@ -38,7 +38,7 @@ class SHAPEKERNEL_EXPORT Body {
   /// requested.
   struct SurfaceOrientTupel {
     Surface const* surface;
-    unsigned int orientation;  // xor of the orientation codes of all sides between the two surfaces
+    unsigned int orientation;  // xor of the orientation codes of all links between the two surfaces
     // Whether the parameter that runs along the surface row increases in opposite directions in
     // `surface` and in the surface for which the row was requested.
     bool swapOtherParameter;
@@ -51,7 +51,8 @@ class SHAPEKERNEL_EXPORT Body {
     bool swapOtherParameter;
     bool valuesAreV;
     Array<double> values;
-    double rangeLow = 0, rangeHigh = 0;  // range of the parameter that runs along the cuts
+    // Parameter range of the surface in the direction of the cuts.
+    double rangeLow = 0, rangeHigh = 0;
     bool reached = false;  // whether the last cut of the neighbour continues in this surface
   };
 

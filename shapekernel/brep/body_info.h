@@ -40,7 +40,8 @@ class SHAPEKERNEL_EXPORT BodyInfo : public ItemContainerInfo {
     };
 
     unsigned int shellId = 0;
-    std::vector<NeighborInfo> neighborInfos;  // one for each segment, loop after loop
+    // One entry for each trim segment, in the order of the loops.
+    std::vector<NeighborInfo> neighborInfos;
     unsigned int startTriangleIdx = UNTESSELLATED_FACE_START_TRIANGLE_IDX;
     unsigned int distributionValue = 0;
     Vec3<float> coneAxis;                         // mean direction of the surface's normals

@@ -151,8 +151,8 @@ class FaceGroups {
 
   Body const& m_body;
   unsigned int m_numFaces;
-  std::vector<Link> m_links;  // sorted by face
-  Indices m_firstLinks;       // for each face, its first link; at the end, the number of links
+  std::vector<Link> m_links;  // links of all faces, those of face 0 first
+  Indices m_firstLinks;       // index of the first link of each face, then the number of all links
   Indices m_nextLinks;
   std::vector<Answer> m_longEdges;
   std::vector<Indices> m_groups;

@@ -238,7 +238,7 @@ class SHAPEKERNEL_EXPORT LineSet::StripVertexIterator {
 struct SHAPEKERNEL_EXPORT AuxLineStrips {
   LineSet lines;
   LineSet isolines;
-  std::map<unsigned int, LineSet> uvCuts;  // by index of the UV set
+  std::map<unsigned int, LineSet> uvCuts;  // UV cuts, by the index of their UV set
 
   AuxLineStrips() = default;
   AuxLineStrips(AuxLineStrips const&) = default;

@@ -46,7 +46,8 @@ Array<Point> sampleLoop(Face::TrimLoop const& loop, double tolerance) {
     double const excess = double(parameters.size()) / MOST_SAMPLES;
     if (excess > 1) {
       loop.surface()->curveParametrization(parameters, segment, tolerance * excess * excess);
-      thinOut(parameters, 50 * MOST_SAMPLES);  // for a surface that extends very far itself
+      // On a very large surface, even the coarser tolerance can give too many parameters.
+      thinOut(parameters, 50 * MOST_SAMPLES);
     }
     for (double const t : parameters) {
       Uv uv;

@@ -40,7 +40,7 @@ class PreparedEvaluation {
  private:
   struct Prepared {
     ParametricBase const* object;
-    int features;  // features that this object has enabled
+    int features;  // features that PreparedEvaluation has enabled for `object`
   };
   using Objects = std::vector<Prepared>;
 

@@ -47,7 +47,8 @@ void BodySegments<BodyT>::number(BodyT& body, std::vector<unsigned int> const& l
   m_slots.resize(std::bit_ceil(2 * size() + 1), NO_ID);
   for (unsigned int i = 0; i < size(); ++i) {
     unsigned int& slot = m_slots[slotOf(all[i])];
-    if (slot == NO_ID) slot = i;  // if several faces hold the same loop, the first one counts
+    // If several faces share a loop, its segments are found at the first of these faces.
+    if (slot == NO_ID) slot = i;
   }
 }
 

@@ -12,7 +12,7 @@ namespace pxg::geometry::side {
 /// Describes a side of the domain by the parameter that is constant along it, and whether the side
 /// is at the upper or the lower bound of that parameter.
 struct Bound {
-  int constant;  // 0 for u, 1 for v
+  int constant;  // the parameter that is constant along the side: 0 for u, 1 for v
   bool upper;
 
   constexpr int running() const { return 1 - constant; }

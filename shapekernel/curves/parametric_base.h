@@ -12,7 +12,7 @@ class SHAPEKERNEL_EXPORT ParametricBase {
   /// Evaluation features: data that is computed in advance to speed up evaluation. Each is a bit,
   /// and functions take several as a mask. Curves and surfaces can be evaluated without them, but
   /// more slowly.
-  static constexpr int EVAL_NURBS = 1;   // unrolled knots
+  static constexpr int EVAL_NURBS = 1;   // knots, each repeated as often as its multiplicity
   static constexpr int EVAL_BEZIER = 2;  // Bezier segments of a curve, Bezier patches of a surface
   static constexpr int EVAL_FIXED_PARAMETER = 4;  // isolines of a surface; curves ignore this bit
   static constexpr int EVAL_NUM_SAMPLES_ESTIMATION = 0x100;
@@ -21,7 +21,8 @@ class SHAPEKERNEL_EXPORT ParametricBase {
   static constexpr double m_doublePointEpsilon = 1e-4;
   static constexpr float m_floatEpsilon = 0x1p-19f;
   static constexpr float m_floatPointEpsilon = 1e-4f;
-  static constexpr double m_g1MaxAngle = 0.1;  // degrees
+  // Largest angle between tangents at a knot that counts as smooth, in degrees.
+  static constexpr double m_g1MaxAngle = 0.1;
   static constexpr double m_doubleEpsilonSqr = m_doubleEpsilon * m_doubleEpsilon;
   static constexpr double m_doublePointEpsilonSqr = m_doublePointEpsilon * m_doublePointEpsilon;
   static constexpr float m_floatEpsilonSqr = float(double(m_floatEpsilon) * m_floatEpsilon);

@@ -550,7 +550,7 @@ class TarskIO::BodyConversion {
   std::map<VRNFace*, math::Mat4<double>> const* m_transforms;
   double m_unit;  // length of a millimetre in the unit of the body
   StageSteps m_steps;
-  ThreadPool m_pool;  // one thread for each core; they start with the first job
+  ThreadPool m_pool;  // has one thread for each core; the threads start with the first job
   bool m_useThreads;
 
   // The smart pointers keep the faces and segments alive, even after the body has deleted them.
@@ -626,7 +626,7 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
       bool const splitAtKnots = options.subdivisionArg4;
       hasOtherFaces |= body.subdivideUntrimmedFaces(tolerance, endPointTolerance, faces,
                                                     normalAngle, growDepth, splitAtKnots, reporter);
-      selected.clear();  // the face indices in it may no longer be valid
+      selected.clear();  // The subdivision may have changed the indices of the faces.
     }
     changed |= hasOtherFaces;
 

@@ -375,7 +375,8 @@ void BodyRecords::build(Body& body) const {
   }
   Array<SmartPtr<Body::Surface>> surfaces(m_header.numSurfaces);
   Array<SmartPtr<Curve3D>> curves3D(std::max(m_curves3D.size(), m_segments.size()));
-  Array<Segment*> segments(m_segments.size());  // null for UV cuts
+  // The created trim segments; null where the stored segment is a UV cut.
+  Array<Segment*> segments(m_segments.size());
   std::size_t loop = 0, segment = 0, uvCut = 0, numCurves3D = 0;
   for (FaceRecord const& record : m_faces) {
     Body::Face& face = *body.createFace(static_cast<unsigned int>(body.numFaces()));

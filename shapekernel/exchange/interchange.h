@@ -26,7 +26,7 @@ struct VRNCurve2D {
   int numKnots = 0;
   double* knots = nullptr;
   int* multiplicities = nullptr;
-  double* controlPoints = nullptr;  // u * weight, v * weight, weight
+  double* controlPoints = nullptr;  // for each point: u * weight, v * weight, weight
 };
 
 /// One segment of a trimming loop: a part of a curve in the domain of the surface.
@@ -101,7 +101,7 @@ struct VRNCurve3D {
   int numKnots = 0;
   double* knots = nullptr;
   int* multiplicities = nullptr;
-  double* controlPoints = nullptr;  // x * weight, y * weight, z * weight, weight
+  double* controlPoints = nullptr;  // for each point: x * weight, y * weight, z * weight, weight
   // Set by the conversion: index of the wire in the wire set, or NO_ID if there is none.
   unsigned int wireIndex = pxg::geometry::NO_ID;
 };

@@ -24,9 +24,9 @@ inline constexpr unsigned int BEZIER_SPLINE = 0x40;
 
 /// The number of bytes for each integer field of the curves or surfaces in a payload.
 struct RecordWidths {
-  int degree = 1;  // for degrees and multiplicities
+  int degree = 1;  // bytes for a degree or a multiplicity
   int flags = 1;
-  int count = 1;  // for the numbers of points and of knots
+  int count = 1;  // bytes for a number of control points or of knots
 
   /// Makes the widths large enough for one more curve or surface. `largestCount` must be at least
   /// as large as its number of points and its number of knots.

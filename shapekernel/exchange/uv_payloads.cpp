@@ -34,7 +34,7 @@ struct MeshHeader {
   std::uint8_t zeros[2] = {};
   std::uint32_t numTriangles = 0;
   std::uint32_t maxChart = NO_ID;    // the largest chart index; NO_ID if there are no charts
-  std::uint32_t maxEdgeFeature = 0;  // exists since version 2
+  std::uint32_t maxEdgeFeature = 0;  // the largest edge feature; stored since version 2
 };
 constexpr std::size_t OLD_HEADER_SIZE = 16;
 

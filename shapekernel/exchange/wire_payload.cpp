@@ -27,7 +27,7 @@ struct HeaderWireSetDataBase {
 struct HeaderWireSetWidths {
   std::uint32_t reserved = 1;  // always 1, and ignored when reading
   std::uint32_t curve3DNumSize = 1;
-  std::uint32_t curve3DDegreeSize = 1;  // also the width of flags
+  std::uint32_t curve3DDegreeSize = 1;  // bytes for a degree, and for the flags of a curve
 };
 
 unsigned int wireFlags(Wire const& wire) {

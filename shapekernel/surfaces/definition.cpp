@@ -159,7 +159,8 @@ void NURBSSurface::copy(NURBSSurface const& other) {
   copyWithoutStuff(other);
   unsigned int const features = other.getEnabledStuff();
   if (other.m_edits.isEditing) {
-    enableStuff(features);  // the features of `other` may be outdated during its edit
+    // Computes the data anew, because that of `other` may be outdated during an edit.
+    enableStuff(features);
     return;
   }
   for (int axis : {0, 1}) caches().unrolledKnots[axis] = other.caches().unrolledKnots[axis];

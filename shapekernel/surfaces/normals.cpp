@@ -27,7 +27,9 @@ struct NURBSSurface::TangentData {
   Derivatives<Order> d;
   // Tangents up to this length count as zero.
   double epsilon = std::numeric_limits<double>::epsilon();
-  bool isFromNearby = false;  // true if the derivatives belong to a point nearby
+  // True if the derivatives were computed beside a side that has collapsed to a point, because the
+  // tangents vanish on the side itself.
+  bool isFromNearby = false;
 
   Vec const& point() const { return d[0]; }
   Vec tangentU() const { return d[1].normalized(epsilon); }

@@ -811,7 +811,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Data about the present shape, and data of the evaluation features.
   struct Caches;
   Caches& caches() const {
-    if (!m_caches) createCaches();  // an empty surface, or one whose contents were moved to another
+    if (!m_caches) createCaches();  // A surface has no caches if it is new or was moved from.
     return *m_caches;
   }
   void createCaches() const;

@@ -16,7 +16,8 @@ struct Estimate {
 
 Estimate estimate(Vec const* points, int degreeU, int degreeV) {
   auto const at = [&](int i, int j) { return points[i + j * (degreeU + 1)]; };
-  double slopeU = 0, slopeV = 0, bendU = 0, bendV = 0, twist = 0;  // these are squared lengths
+  // The largest squared lengths of the first, second and mixed differences between control points.
+  double slopeU = 0, slopeV = 0, bendU = 0, bendV = 0, twist = 0;
   auto const raise = [](double& largest, Vec const& difference) {
     largest = std::max(largest, difference.squaredLength());
   };

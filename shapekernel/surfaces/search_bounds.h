@@ -44,7 +44,8 @@ class SearchBounds {
 
   Axis const& m_axis;
   double m_first, m_last;  ///< the bounds given by the caller
-  double m_shift = 0;      ///< added to parameters of the search to get those of the caller
+  /// Difference between a parameter of the caller and the same one in the search.
+  double m_shift = 0;
   SearchRange m_range;
   Part m_parts[2];
   int m_numParts = 1;

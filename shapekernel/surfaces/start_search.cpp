@@ -159,7 +159,8 @@ class NURBSSurface::StartSearch {
   bool transformQueryPointBack() {
     auto const& [origin, x, y, z] = m_transformedAxes;
     double const sqrScale = x.squaredLength();
-    double const rounding = 1e-6 * sqrScale;  // some programs store matrices as floats
+    // Allows for the rounding of matrices that were stored as floats.
+    double const rounding = 1e-6 * sqrScale;
     for (double const error : {y.squaredLength() - sqrScale, z.squaredLength() - sqrScale, x.dot(y),
                                y.dot(z), z.dot(x)}) {
       if (!(std::abs(error) < rounding)) return false;
@@ -272,7 +273,7 @@ class NURBSSurface::StartSearch {
   struct Foot {
     double distance;
     std::size_t cell;
-    Uv fractions;  ///< position in the cell, as fractions of its half sides
+    Uv fractions;  ///< position relative to the middle of the cell, from -1 to 1 along each axis
   };
 
   /// Searches the cells of a patch for a closer point. Leaves `foot` unchanged if there is none.
@@ -349,7 +350,8 @@ class NURBSSurface::StartSearch {
   bool m_transformsSamples;  ///< whether each sample must be transformed
   Vec m_queryPoint;
   double m_sampleTolerance;  ///< the tolerance that determines the number of samples
-  double m_closeEnough;      ///< squared distance at which a search without comparesCells may stop
+  /// Squared distance below which the search stops at once; 0 if it compares cells.
+  double m_closeEnough;
   bool m_comparesCells;
   BoundingBox<Uv> m_part;
   Vec2<int> m_first, m_last;  ///< the first and the last knot interval of u and v

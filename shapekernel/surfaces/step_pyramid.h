@@ -52,9 +52,10 @@ class StepPyramid {
   /// One level of the pyramid. `intervalLengths` and `lengths` are the indices at which its values
   /// begin in m_intervalLengths and m_lengths.
   struct Level {
-    int intervalLengths[2];  ///< for the knot intervals of u and v
+    /// Where the intervals of u, and those of v, begin in m_intervalLengths.
+    int intervalLengths[2];
     int numIntervals[2];
-    std::size_t lengths;  ///< for the blocks
+    std::size_t lengths;  ///< where the values of this level begin in m_lengths
   };
   struct Search;
 

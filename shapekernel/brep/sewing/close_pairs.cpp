@@ -17,7 +17,7 @@ ClosePairs findClosePairs(std::vector<Point> const& points, double reach,
   KdTreeDSAndSearcher<Point, std::vector<Point>> tree(32, &points, true);
   ClosePairs found;
   std::vector<std::uint32_t> close;
-  std::vector<double> distances;  // the largest first
+  std::vector<double> distances;  // distances of the points in `close`, the largest first
   for (std::uint32_t i = 0; i < points.size(); ++i) {
     close.clear();
     distances.clear();

@@ -102,7 +102,7 @@ class DuplicateSearch {
     Body::Face const* face;
     BoundingBox<Vec3<double>> box;  // approximate box of the outer loop
     // The members below are computed when they are first needed.
-    Array<LoopOutline> outlines;  // one for each loop
+    Array<LoopOutline> outlines;  // one outline for each loop of the face
     std::vector<EdgeInfo> edges;
 
     bool isLinkedAllAround(Candidate const& other) const {

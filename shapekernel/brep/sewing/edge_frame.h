@@ -26,7 +26,7 @@ double angleInside(EdgeFrame const& a, EdgeFrame const& b);
 struct Wedge {
   NumberedPair segments;
   double angle;
-  bool isConnected;  // whether existing links lead from one face to the other
+  bool isConnected;  // whether links connect the two faces, directly or through other faces
 };
 
 /// Chooses which segments to link where several edges lie on each other. `wedges` contains the

@@ -107,7 +107,7 @@ class NeighborSearch {
     double sqrDeviation;  // largest squared distance between the two curves, without their ends
     double gapAtEnds;
     int adjacency;  // OPPOSITE or SAME_DIRECTION
-    bool isSeam;    // whether both segments are on one face, which is closed there
+    bool isSeam;    // whether the two segments are the seam of a closed face
 
     unsigned int other(unsigned int i) const { return i == a ? b : a; }
   };
@@ -325,7 +325,8 @@ class NeighborSearch {
   /// Counts the links of a loop, which show how its face is oriented.
   struct LoopLinks {
     int count = 0;
-    int vote = 0;  // links to faces that agree in orientation, minus links to others
+    // Number of links to faces with the same orientation, minus the number of other links.
+    int vote = 0;
   };
 
   /// Links ambiguous segments of loops that already have links, which show how the face of the loop
@@ -448,8 +449,9 @@ class NeighborSearch {
   double m_adjacencyTolerance;
   double m_endTolerance;
   bool m_areSplit;
-  std::optional<PassingSegments> m_passing;  // created when a match with a larger distance needs it
-  std::vector<bool> m_isAmbiguous;           // for each segment, whether linkClosest has skipped it
+  std::optional<PassingSegments> m_passing;  // created when hasCloserPartner first needs it
+  // For each segment, whether linkClosest found several similarly close matches.
+  std::vector<bool> m_isAmbiguous;
 };
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace pxg::geometry {
 
 struct Body::TrimLoopSegmentPoint {
   Vec3<double> point;
-  Vec3<double> normal;  // surface normal; zero unless it was requested
+  Vec3<double> normal;  // surface normal, or zero if normals weren't requested
   TrimLoopSegment* segment = nullptr;
   Vec2<double> uv;
   double t = 0;

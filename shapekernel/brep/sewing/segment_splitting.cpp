@@ -207,9 +207,9 @@ class SplitSearch {
 
  private:
   struct Candidate {
-    unsigned int point;  // index in m_points
-    double distance;     // between this point and the segment
-    SplitPoint split;    // the closest point of the segment
+    unsigned int point;  // index of the point in m_points
+    double distance;     // distance between the point and the segment
+    SplitPoint split;    // position on the segment that is closest to the point
   };
 
   void search(Segment& segment) {
@@ -281,12 +281,13 @@ class SplitSearch {
   // is larger than this, in radians. With 0, any angle is allowed.
   double m_minAngle;
   bool m_areKnots;           // whether the points are ends of knot lines
-  double m_accuracy;         // of the projection of points onto segments
+  double m_accuracy;         // tolerance for the projection of points onto segments
   double m_sampleTolerance;  // largest distance between a segment and the chords of its samples
   PointGroups m_groups;
   PointTree m_splits;
   std::vector<Candidate> m_candidates;
-  std::vector<double> m_closest;  // for each point, its distance from the closest segment
+  // For each point, the distance to the closest segment found so far.
+  std::vector<double> m_closest;
   std::vector<unsigned int> m_found;
 };
 

@@ -71,7 +71,7 @@ class SampledSide {
  private:
   unsigned int m_side;
   Face::DomainCurve m_line;
-  Face::CheckAdjacencyData m_samples;  // has no curve when the side is too short
+  Face::CheckAdjacencyData m_samples;  // samples along the side; empty if the side is too short
 };
 
 class SurfaceSearch {
@@ -110,7 +110,8 @@ class SurfaceSearch {
   /// A side of a surface, and the numbers of its two corners. The sides of surface s have the
   /// numbers 4 s to 4 s + 3.
   struct Side {
-    std::pair<unsigned int, unsigned int> corners;  // numbers of the corners, the lower one first
+    // Numbers of the two corners, the lower number first.
+    std::pair<unsigned int, unsigned int> corners;
     unsigned int number;
     // Whether the counter-clockwise direction leads from the higher to the lower corner number.
     bool runsToLowerCorner;
@@ -220,7 +221,7 @@ class SurfaceSearch {
   std::vector<Surface*> const& m_surfaces;
   double m_tolerance;
   DuplicateTest m_areDuplicates;
-  std::vector<Choice> m_choices;  // for each side
+  std::vector<Choice> m_choices;  // best partner of each side, by side number
   std::map<std::pair<unsigned int, unsigned int>, bool> m_duplicates;
 };
 

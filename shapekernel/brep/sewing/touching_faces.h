@@ -25,7 +25,7 @@ class TouchingFaces {
 
   Body const& m_body;
   double m_tolerance;
-  std::vector<Box> m_boxes;  // box of each face; empty until it is needed
+  std::vector<Box> m_boxes;  // box of each face, computed when it is first needed
 };
 
 }  // namespace pxg::geometry

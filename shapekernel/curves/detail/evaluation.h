@@ -326,7 +326,8 @@ void NURBSCurve<V>::checkAndSetG1Discontinuities() const {
   ManyPoints const manyPoints(*this);
   m_g1Discontinuities.clear();
   for (int i = 1; i < numKnots() - 1; ++i) {
-    if (m_knotMultiplicities[i] < m_degree) continue;  // the curve is smooth at such a knot
+    // The curve is smooth at knots with a multiplicity below the degree.
+    if (m_knotMultiplicities[i] < m_degree) continue;
     Point left, right;
     knotTangents(left, right, i);
     if (left.squaredLength() <= EPSILON * EPSILON && right.squaredLength() <= EPSILON * EPSILON) {

@@ -59,7 +59,7 @@ class SegmentFit {
  private:
   struct Range {
     std::size_t first, last;
-    Point startTangent, endTangent;  // both point into the range
+    Point startTangent, endTangent;  // tangents at the two ends, each directed into the range
   };
   struct Miss {
     double squared;
@@ -195,7 +195,8 @@ class SegmentFit {
 
   std::span<Point const> m_points;
   double m_squaredTolerance;
-  Array<double> m_parameters;  // the parameter of each point on the segment of its range
+  // For each point, the parameter at which the fitted Bezier segment is compared with it.
+  Array<double> m_parameters;
 };
 
 }  // namespace detail
