@@ -20,7 +20,8 @@ namespace pxg::geometry {
 
 struct EdgeQuad {
   unsigned int e, o;
-  std::array<unsigned int, 4> outer;  // the sides a to d, d to b, b to c, and c to a
+  // Half-edges of the four sides: a to d, d to b, b to c, and c to a.
+  std::array<unsigned int, 4> outer;
   Vec3<double> a, b, c, d;
 
   EdgeQuad(WorkingMesh const& mesh, unsigned int edge)
@@ -42,7 +43,7 @@ struct EdgeQuad {
   /// flip. Both are 0 when the quad isn't convex.
   struct Angles {
     double present = 0, flipped = 0;
-    bool isConvex = false;  // no angle above 180 degrees at a and b
+    bool isConvex = false;  // true if the angles of the quad at a and b are at most 180 degrees
   };
   Angles angles() const {
     constexpr double PI = std::numbers::pi;

@@ -273,8 +273,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   struct SplitPoint {
     enum Kind : unsigned int { ON_LATTICE = 0, ON_LINE = 1 };
 
-    unsigned int triangle;  // index of the input triangle on which it lies
-    unsigned int kind;      // whether it is a lattice point or lies on a feature line
+    unsigned int triangle;  // index of the input triangle on which the position lies
+    unsigned int kind;      // ON_LATTICE for a lattice point, ON_LINE for a point on a feature line
     Vec3<double> position;
   };
 
@@ -284,7 +284,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
     float length = 0;
     float sqrEndDistance = std::numeric_limits<float>::max();
     float sqrFirstEdgeLength = 0;
-    int numPoints = 0;  // number of points before the last one, which is pointIds[numPoints]
+    int numPoints = 0;  // index of the path's last point in pointIds
   };
   /// The ids of the points that a path must not enter again, in ascending order.
   struct VisitedPIds {

@@ -228,7 +228,7 @@ class Subdivision {
 
   RawMesh& m_mesh;
   float m_sqrMost;
-  double m_sqrNarrow;  // squared half of the largest allowed length
+  double m_sqrNarrow;  // square of half the largest allowed edge length
   std::priority_queue<LongEdge> m_edges;
   // For each triangle, the input triangle in which it lies.
   std::vector<unsigned int> m_inputTriangles;

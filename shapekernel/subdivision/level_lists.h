@@ -10,7 +10,8 @@ namespace pxg::geometry {
 /// for each level, in the order in which elements were added. The levels and the links are stored
 /// in arrays of the mesh.
 struct LevelLists {
-  using Links = DataArray<math::Vec2<unsigned int>>;  // previous and next element
+  // For each element, the ids of the previous and the next one in its list.
+  using Links = DataArray<math::Vec2<unsigned int>>;
 
   struct Ends {
     unsigned int first = NO_ID;

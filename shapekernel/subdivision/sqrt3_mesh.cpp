@@ -46,9 +46,12 @@ struct Sqrt3Mesh::OwnArray {
   ArrayID const& id;
   ComponentType type;
   unsigned int numComponents;
-  unsigned int const* defaultValue;  // null for lists
-  ArrayID const& follows;  // the array of points or triangles, whose element ids this array shares
-  ArrayID const* indexesInto;  // array to which the stored ids refer; null if none
+  // Initial value of an element; null if the array stores a list for each element.
+  unsigned int const* defaultValue;
+  // The array of points or triangles to which this array adds one entry for each element.
+  ArrayID const& follows;
+  // The array to which the stored ids refer; null if the values are not ids.
+  ArrayID const* indexesInto;
 };
 
 std::array<Sqrt3Mesh::OwnArray, 8> const& Sqrt3Mesh::ownArrays() {

@@ -388,7 +388,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// The position of a split point in the rings around an extraordinary vertex.
   struct RingPosition {
     unsigned int vertex = NO_ID;  // the extraordinary vertex
-    unsigned int group = NO_ID;   // index of its rings in m_ringGroups
+    unsigned int group = NO_ID;   // index of the vertex's rings in m_ringGroups
     unsigned int ring = 0;        // index of the ring in the group
     unsigned int index = 0;       // index of the point in the ring
   };
@@ -503,7 +503,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   Triples* m_corners = nullptr;
   Triples* m_neighbors = nullptr;
   EdgeLists* m_edgeLists = nullptr;
-  std::array<Words*, 3> m_triangleAttributes = {};  // features, faces and groups; null if missing
+  // Arrays of features, faces and groups; null for those that the mesh lacks.
+  std::array<Words*, 3> m_triangleAttributes = {};
   std::vector<Triples*> m_attributeIds;  // index arrays of normals and other corner attributes
 
   LevelLists m_triangleLists;
@@ -517,7 +518,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   // vertex, ring 1 the split points of the triangles around it. Each ring is computed from the one
   // before it.
   std::vector<std::vector<ExtraStencil>> m_ringGroups;
-  std::vector<unsigned int> m_ringCenters;    // the extraordinary vertex of each group of rings
+  // For each entry of m_ringGroups, its extraordinary vertex.
+  std::vector<unsigned int> m_ringCenters;
   std::vector<std::vector<float>> m_weights;  // for each valence, the weights of the ring points
   TriangleHierarchy m_hierarchy;
   RefinementLog m_log;

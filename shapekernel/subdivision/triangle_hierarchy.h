@@ -119,7 +119,8 @@ class TriangleHierarchy {
   }
 
   std::vector<Node> m_nodes;
-  std::vector<unsigned int> m_tops;  // for each triangle, its highest entry
+  // For each triangle, the index in m_nodes of its entry with the highest level, or NO_ID.
+  std::vector<unsigned int> m_tops;
   unsigned int m_firstFree = NO_ID;
 };
 

@@ -14,7 +14,7 @@ namespace pxg::geometry {
 /// partner.
 struct BodyTessellator::SegmentPairs {
   BodySegments<Body const> segments;
-  std::vector<unsigned int> partners;  // index of each segment's partner, or NO_ID
+  std::vector<unsigned int> partners;  // for each segment, the index of its partner, or NO_ID
 
   std::size_t size() const { return partners.size(); }
   TrimLoopSegment const* partnerOf(std::size_t i) const {

@@ -131,8 +131,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   //
   // Bits for the argument `mode` of getAdaptiveParamsOfSurfaces and getAdaptiveParamsOfSurface.
   // They choose which samples of the surfaces are made.
-  static constexpr unsigned int ADAPTIVE_SAMPLES = 1;    // the sample lines
-  static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;  // arc-length samples, if missing
+  static constexpr unsigned int ADAPTIVE_SAMPLES = 1;  // the sample lines for the mesh
+  // The arc-length samples; with ADAPTIVE_SAMPLES only if some are missing.
+  static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;
   /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
 

@@ -217,7 +217,8 @@ void BodyTessellator::refineCell(FaceTessData& data, Uv const& scale,
   Array<Vec3<unsigned int>>& finer = data.finerTriangles;
   for (int round = 0; round < MOST_ROUNDS && !data.misses.empty(); ++round) {
     std::size_t const count = data.clipPoints.size();
-    data.clipPointIndices.resize(count);  // removes the points where segments cross
+    // Removes the points that the last triangulation added where segments cross.
+    data.clipPointIndices.resize(count);
     for (Uv const& miss : data.misses) data.clipPointOf(data.domainPointAt(miss));
     if (data.clipPoints.size() == count) return;
     double const former = data.largestMiss;

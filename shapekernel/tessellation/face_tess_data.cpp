@@ -285,7 +285,8 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
     Face::TrimLoop const& loop = *data.face->trimmingLoop(l);
     for (int s = 0; s < loop.numSegments(); ++s) {
       TrimLoopSegment const& segment = *loop.segment(s);
-      std::optional<bool> goOn;  // computed only if a sample needs it
+      // Result of goOnBeyond, computed only if a sample lies on an isoline.
+      std::optional<bool> goOn;
       for (Face::TrimLoopSegmentSample& sample : segment.sampleSlot(0)) {
         if (sample.isOnIsoline() && !goOn) goOn = goOnBeyond(segment);
         addSegmentSampleToPolygon(data, sample, sample.isOnIsoline() && *goOn, l, true);

@@ -79,7 +79,8 @@ class BodyTessellator::FaceTessData {
   std::span<double const> linesU, linesV;
   double domainEpsilon = 0;
   unsigned int faceIndex = 0;
-  bool isPlainGrid = false;  // the face needs nothing but quads
+  // True if the mesh consists of whole cells, because no trim segment or UV cut divides one.
+  bool isPlainGrid = false;
   // The part of the domain that the sample lines cover. It is measured before the outermost lines
   // are moved outward for the triangulation. Corners of triangles are limited to this box.
   BoundingBox<Uv> domainBox;
@@ -129,7 +130,7 @@ class BodyTessellator::FaceTessData {
     };
     NearestIndex<Vec3<float>> pointIndex;
     std::vector<Point> points;
-    std::vector<unsigned int> pointOf;  // id of each domain point's point, or NO_ID
+    std::vector<unsigned int> pointOf;  // for each domain point, its index in `points`, or NO_ID
     std::vector<Vec3<unsigned int>> triangles;
     std::vector<unsigned int> seamPoints;
   } lifted;
@@ -170,8 +171,11 @@ class BodyTessellator::FaceTessData {
 
   // For each sample line, the index of the first one that coincides with it.
   std::vector<std::uint32_t> m_lineU, m_lineV;
-  std::vector<unsigned int> m_gridPoints;  // NO_ID until gridPoint creates the point
-  NearestIndex<Uv> m_pointIndex;           // holds the domain points that are not on the grid
+  // For each crossing of two sample lines, the id of its domain point, or NO_ID if gridPoint has
+  // not created it yet.
+  std::vector<unsigned int> m_gridPoints;
+  // Finds domain points that are not at a crossing of two sample lines.
+  NearestIndex<Uv> m_pointIndex;
   std::vector<Vec3<double>> m_points;
   std::vector<bool> m_hasPoint;
   std::vector<Entry> m_entries;

@@ -198,7 +198,7 @@ class BodyTessellator::SampleSelection {
  private:
   struct WalkedLine {
     Line const& line;
-    Array<double> walked;  // length from the first fine sample to each
+    Array<double> walked;  // for each fine sample, its distance from the first one along the line
 
     explicit WalkedLine(Line const& l) : line(l), walked(l.distances.size() + 1) {
       std::partial_sum(l.distances.begin(), l.distances.end(), walked.begin() + 1);
@@ -208,8 +208,9 @@ class BodyTessellator::SampleSelection {
 
   /// The shape of an arc between two fine samples.
   struct ArcShape {
-    bool isFlat = true;     // one chord is close enough, and the normal changes little
-    bool isUniform = true;  // the curvature changes little
+    // True if one chord is close enough to the arc, and the normal changes little.
+    bool isFlat = true;
+    bool isUniform = true;  // true if the curvature changes little along the arc
   };
 
   double longestBetween(int from, int to) const {
@@ -271,7 +272,7 @@ class BodyTessellator::SampleSelection {
   void walk(int first, int end, double steps, bool isFlat) {
     double const step = longestBetween(first, end) / steps;
     int last = first, countedFrom = first;
-    double number = 1;  // of the next step, counted from countedFrom
+    double number = 1;  // number of the next step, counted from the sample countedFrom
     while (last < end) {
       int planned = stepFrom(last, end, countedFrom, number * evenStep(last, end, step));
       if (planned == last) {
@@ -471,7 +472,7 @@ class Relaxation {
   Array<int>& m_indices;
   std::vector<Line const*> m_lines;
   int m_count;
-  Line const* m_reference = nullptr;  // the line whose last chord is longest
+  Line const* m_reference = nullptr;  // the line on which the last chord is longest
 };
 
 }  // namespace

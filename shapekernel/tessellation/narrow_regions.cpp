@@ -30,7 +30,7 @@ using Segment = Face::TrimLoopSegment;
 /// A chord between two successive samples of a segment, in the domain.
 struct Chord {
   Segment const* segment;
-  std::size_t index;  // index of the first sample
+  std::size_t index;  // index of the sample at which the chord starts
   BoundingBox<Uv> box = {};
 
   Uv const& start() const { return segment->sampleSlot(0)[index].point2D(); }

@@ -107,7 +107,8 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
   // If links between surfaces contradict each other, a surface can be in two rows of the same
   // direction. The second of these rows is handled after all others, so that two threads never
   // write to the same surface.
-  std::vector<bool> isInRow(2 * m_body->numFaces());  // for each surface, along u and along v
+  // Two entries for each surface: whether it is in a row along u, and in one along v.
+  std::vector<bool> isInRow(2 * m_body->numFaces());
   std::vector<RowRequest const*> parallel, late;
   parallel.reserve(rows.size());
   for (RowRequest const& row : rows) {

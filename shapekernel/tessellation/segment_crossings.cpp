@@ -164,7 +164,7 @@ void BodyTessellator::insertSurfaceIsoValues(SegmentSamples& samples,
         Sample crossing(t, uv, point);
         markCrossing(crossing);
         coming.push_back(std::move(crossing));
-        if (to > from) break;  // the next round finds the other lines
+        if (to > from) break;  // the next pass of the outer loop handles the remaining lines
         continue;
       }
       bool const takesA = isNearA && (!isNearB || std::abs(line - from) < std::abs(line - to));

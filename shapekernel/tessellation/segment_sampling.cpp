@@ -205,8 +205,8 @@ class Projection {
   /// of the segment: otherwise, in a coarse mesh, the opposite side of a small ring would count as
   /// near.
   double m_farthest;
-  double m_t;            // parameter at which the last search ended
-  double m_tOfNeighbor;  // parameter of the neighbour's sample last projected
+  double m_t;            // parameter on m_segment at which the last search ended
+  double m_tOfNeighbor;  // parameter of the last projected sample on the neighbouring segment
   double m_rate = 0;     // change of m_t per change of the neighbour's parameter
 };
 
@@ -399,7 +399,7 @@ void BodyTessellator::sampleAlone(SampledSegment const& s) const {
 void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
                                         SampledSegment const& other) const {
   std::size_t const count = one.samples().size();
-  if (count == 2) return;  // the two ends always stay
+  if (count == 2) return;  // the samples at the two ends are never removed
   bool const areOpposite = runsOppositeToNeighbor(*one.segment);
   auto const sampleOfOther = [&](std::size_t i) -> Sample const& {
     return other.samples()[counterpartOf(i, count, areOpposite)];

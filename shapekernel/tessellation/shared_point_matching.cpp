@@ -43,7 +43,7 @@ class OwnSharedPoints {
  public:
   struct Entry {
     unsigned int shared = NO_ID;
-    unsigned int point = NO_ID;  // point of the mesh, if found
+    unsigned int point = NO_ID;  // point of the face mesh at the same position, or NO_ID
   };
 
   OwnSharedPoints(std::span<Vec3<float> const> points, std::span<unsigned int const> ofFace)
@@ -210,7 +210,8 @@ class FaceBoundary {
   /// boundary edge.
   void insertMissingPoints(float maxDistance) {
     if (!mayMissPoints()) return;
-    std::unordered_set<unsigned int> found;  // shared points that the mesh has
+    // The shared points that already have a point in the mesh.
+    std::unordered_set<unsigned int> found;
     for (unsigned int p = 0; p < m_match.size(); ++p) {
       // Skips points that have lost all their triangles.
       if (m_match[p] != NO_ID && !m_mesh.unusedPoint(p)) found.insert(m_match[p]);

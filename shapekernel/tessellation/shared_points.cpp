@@ -82,7 +82,8 @@ struct JoinedLoop {
   /// Joins segments that follow each other without a gap in the domain. Returns false when some
   /// pairs are left unjoined.
   bool joinFollowers() const {
-    if (segments.size() < 3) return false;  // two segments may meet at both ends
+    // This test is not enough for two segments, because they can meet at both ends.
+    if (segments.size() < 3) return false;
     bool areAll = true;
     forEachOpen([&](unsigned int i, Segment const& a, Segment const& b) {
       follows(a, b) ? join(i, {1, 0}) : void(areAll = false);
@@ -179,8 +180,10 @@ class SharedEnds {
 
  private:
   struct Set {
-    unsigned int next;    // next end on the path to the representative, which names itself
-    unsigned int holder;  // the end whose sample owns the common point
+    // The next end on the path to the representative of the set; the representative has its own
+    // index.
+    unsigned int next;
+    unsigned int holder;  // the end whose sample owns the common point of the set
     int size;
   };
 

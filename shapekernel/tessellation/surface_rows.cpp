@@ -139,7 +139,7 @@ class BreakSearch {
  private:
   struct Walk {
     Vec3<double> point, normal;
-    Vec3<double> reference;  // the normal at the last break
+    Vec3<double> reference;  // the normal where the current interval began
     double length = 0, angle = 0;
   };
 
@@ -184,7 +184,7 @@ class BreakSearch {
   std::span<double const> m_lines;
   std::vector<Walk> m_walks;
   double m_angleLimit;
-  int m_numChords = 0;  // number of chords since the last break
+  int m_numChords = 0;  // number of chords counted so far in the current interval
   FineBreaks m_breaks;
 };
 
@@ -597,7 +597,8 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ro
     bool const looksForChanges =
         m_config.minConsideredCurvature() > std::numeric_limits<double>::epsilon();
     std::size_t step = data.params.size() / (CURVATURES_FOR_A_SPAN * s.knots().size()) + 1;
-    if (s.isStraight()) step = data.params.size();  // curvature 0 everywhere: one value is enough
+    // The curvature is 0 everywhere, so one value is enough.
+    if (s.isStraight()) step = data.params.size();
     if (looksForChanges) step = 1;
 
     data.rows = representativeLines(s, data.params, data.rows, !withNormals);

@@ -20,7 +20,8 @@ namespace pxg::geometry {
 /// The fine samples of one line: a line of constant u or v on a surface, or a trim segment.
 struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> points;
-  Array<Vec3<double>> normals;  // empty if the angle between normals is not limited
+  // Normals at the points; empty if the configuration doesn't limit the angle between normals.
+  Array<Vec3<double>> normals;
   BitField validNormals;
   Array<double> distances;  // distance from each point to the next
   /// The curvature along the line, at every curvatureStep-th point. Negative where the curvature is
@@ -44,7 +45,8 @@ struct BodyTessellator::SurfaceArrayTessData {
   bool matched = false;
   Array<SurfaceTessData> tessData;  // fine samples, one record for each line
   Array<double> rows;  // for each line, the value of the parameter that is constant along it
-  Array<double> selectedParams;  // chosen from params, ascending
+  // The parameters of the selected samples, a subset of params in ascending order.
+  Array<double> selectedParams;
 };
 
 /// A surface of a row, and the index of its face.
@@ -57,7 +59,7 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  int numHalvings;  // how often maxDist of the configuration is halved
+  int numHalvings;  // how often maxDist of the configuration is halved before sampling
   SmallArray<RowMember, 1> members;
 };
 
@@ -79,7 +81,8 @@ inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
 /// wherever the normal has turned by the angle limit since the last interval began. Each interval
 /// has a length and an angle.
 struct FineBreaks {
-  using Values = SmallArray<double, 4>;  // mostly there is one interval
+  // Four values fit without a heap allocation. Most curves have a single interval.
+  using Values = SmallArray<double, 4>;
 
   Values params, lengths, angles;
   // For each interval, the number of chords that is needed to stay within maxDist. Where few chords
@@ -95,9 +98,9 @@ struct FineBreaks {
 
 /// Decides how many fine steps appendFineParameters makes in each interval of a curve.
 struct FineDensity {
-  double most;        // largest number of steps in total
-  double perLength;   // number of steps for each unit of length
-  double angleLimit;  // in radians; used only for intervals whose angle is above 0
+  double most;        // largest number of fine steps for the whole curve
+  double perLength;   // number of fine steps for each unit of length
+  double angleLimit;  // angle limit in radians; used only for intervals in which the normal turns
   // The largest length that a chord may have. It is used only if FineBreaks::chords isn't empty.
   double lengthLimit = std::numeric_limits<double>::infinity();
 };

@@ -75,7 +75,7 @@ bool isPracticallyInfinite(Surface const& surface, double limit) {
   });
   double const size = (box.max - box.min).length();
   if (!(size * std::numeric_limits<float>::epsilon() < 10 * limit)) return true;
-  if (arePositive) return false;  // the weight function is positive, too
+  if (arePositive) return false;  // if all weights are positive, the weight function has no zero
 
   // Evaluates the weight function at evenly spaced parameters, and tests whether it changes its
   // sign. For this, creates a surface with the weights as x coordinates.
@@ -329,7 +329,8 @@ class BodyTessellator::SurfaceSampling {
       IntervalParts parts(lines.size() - 1, 1);
       forRow(request.members, request.alongV, [&](unsigned int i, bool isV, bool isReversed) {
         IntervalParts own = std::exchange(m_parts[isV][i], {});
-        if (own.size() != parts.size()) return;  // empty if this surface needs no division
+        // The list is empty if this surface needs no division.
+        if (own.size() != parts.size()) return;
         if (isReversed) std::ranges::reverse(own);
         for (std::size_t k = 0; k < parts.size(); ++k) parts[k] = std::max(parts[k], own[k]);
       });
@@ -363,7 +364,7 @@ class BodyTessellator::SurfaceSampling {
   /// The cells of a surface whose triangles are too far from it.
   struct Misses {
     std::vector<DistantCell> cells;
-    Directions<std::size_t> numBent = {};  // how many of them are bent along u, and along v
+    Directions<std::size_t> numBent = {};  // number of cells that are bent along u, and along v
   };
 
   /// Requests more sample lines for surfaces that are too far from their grid, and for all others
@@ -413,7 +414,7 @@ class BodyTessellator::SurfaceSampling {
 
   /// Some rows of cells of one grid, which are measured by one job.
   struct CellRange {
-    std::size_t index;  // of the face, in the list of all measured faces
+    std::size_t index;  // index of the face in the list of all measured faces
     std::size_t firstRow, endRow;
     Misses misses = {};
   };
@@ -491,8 +492,10 @@ class BodyTessellator::SurfaceSampling {
   // One bit for each surface, true when it has nothing to do in the next round: its lines needn't
   // be selected anew, or its intervals needn't be divided.
   Directions<BitField> m_isSamplingDone, m_isDivisionDone;
-  Directions<Array<unsigned char>> m_numHalvings;  // how often maxDist was halved
-  Directions<std::vector<IntervalParts>> m_parts;  // for each surface, how to divide its intervals
+  // For each surface, how often its maxDist was halved.
+  Directions<Array<unsigned char>> m_numHalvings;
+  // For each surface, the number of parts for each interval.
+  Directions<std::vector<IntervalParts>> m_parts;
 };
 
 bool BodyTessellator::getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const {

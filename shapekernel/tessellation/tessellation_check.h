@@ -22,8 +22,9 @@ namespace pxg::geometry {
 class SHAPEKERNEL_EXPORT CheckFaceTessellation {
  public:
   /// Bits of checkFlags: what is measured.
-  static constexpr int MARK_SURFACE = 1;  // samples from mesh to surface get type 5 instead of 4
-  static constexpr int BOUNDARY = 2;      // also measure along the trim loops
+  // Gives samples from the mesh to the surface the type 5 instead of 4.
+  static constexpr int MARK_SURFACE = 1;
+  static constexpr int BOUNDARY = 2;  // also measure along the trim loops
   static constexpr int MESH_TO_FACE = 4;
   static constexpr int FACE_TO_MESH = 8;
 
@@ -41,7 +42,8 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   };
   struct Result {
     unsigned int numSamples = 0;
-    unsigned int numSamplesAboveLimit = 0;  // farther away than maxDist of the configuration
+    // Number of samples farther away than maxDist of the configuration.
+    unsigned int numSamplesAboveLimit = 0;
     // The sample with the largest distance. If this distance is within maxDist, the true distance
     // can be smaller, because a projection stops at the first point of the face that is close
     // enough.
@@ -90,7 +92,7 @@ class SHAPEKERNEL_EXPORT CheckFaceTessellation {
   int m_enabledFeatures;
   Hierarchy m_triangles, m_boundaryEdges;
   Array<Uv> m_trimPoints;
-  std::vector<IndexedPolyLine<Array<Uv>>> m_trimPolygons;  // one for each loop
+  std::vector<IndexedPolyLine<Array<Uv>>> m_trimPolygons;  // one closed polygon for each trim loop
   Result m_result;
 };
 

@@ -112,7 +112,7 @@ class PointIndex {
 
 /// One edge of a feature line.
 struct LineEdge {
-  unsigned int id;    // the half-edge
+  unsigned int id;    // id of the half-edge
   unsigned int line;  // index of the feature line
   double distance;    // distance along the line from its start to the start of this edge
   Vec3<double> a, b;
@@ -269,7 +269,7 @@ class InstantMesh::SplitPointFinder {
 
  private:
   struct Line {
-    std::size_t begin, end;  // range of its edges in m_edges
+    std::size_t begin, end;  // range of the line's edges in m_edges
     double length;
   };
   /// A split point on a feature line, by its distance from the start of the line.

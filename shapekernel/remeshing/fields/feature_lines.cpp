@@ -113,7 +113,8 @@ class FeatureLines {
   struct LineEnds {
     std::array<unsigned int, 2> leaving = {NO_ID, NO_ID};
     unsigned int numLeaving = 0;
-    unsigned int arriving = NO_ID;  // half-edge of a line that arrives here and has no opposite
+    // A feature half-edge that ends at this vertex and has no opposite half-edge.
+    unsigned int arriving = NO_ID;
     unsigned int count = 0;
     unsigned int numOneWay = 0;
   };
@@ -156,7 +157,7 @@ class FeatureLines {
   std::vector<unsigned int> const& m_vertices;
   std::vector<Vec3<double>> const& m_positions;
   double m_largestBend;
-  std::vector<unsigned int> m_edges;  // in ascending order
+  std::vector<unsigned int> m_edges;  // half-edges on feature lines, in ascending order
   std::size_t m_numFirst = 0;
   std::vector<LineEnds> m_lineEnds;
   BitField m_isFeature;

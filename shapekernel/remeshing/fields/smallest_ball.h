@@ -34,7 +34,7 @@ class SmallestBall {
     // supports between the two.
     Vector v;
     double z = 0;   // twice the squared length of v
-    Vector center;  // centre of that ball
+    Vector center;  // centre of the smallest ball for this support
     double sqrRadius = 0;
   };
 

@@ -13,7 +13,7 @@ namespace pxg::geometry {
 struct IsolineCrossing {
   std::size_t triangle;  // index of the triangle in m_keptTriangles
   Vec3<float> position;
-  unsigned int vertex = NO_ID;  // its vertex in the isoline mesh
+  unsigned int vertex = NO_ID;  // index of the crossing's vertex in the isoline mesh
 };
 
 /// Builds the isoline mesh: cuts the input along the pieces of its isolines, and stores in each
@@ -71,7 +71,8 @@ class InstantMeshNew::ConformingMesh {
   std::vector<IsolineCrossing>& m_crossings;
   std::vector<IsolineSegment>& m_pieces;
   std::vector<std::size_t> const& m_firstPieces;
-  BitField m_isUncut;  // for each kept triangle, whether it was not cut along its pieces
+  // For each kept triangle, whether its pieces are dropped because it was not cut along them.
+  BitField m_isUncut;
   DelaunayMesh m_plane;
   // For each vertex of the isoline mesh, its index in the planar triangulation m_plane. Set only
   // while `cut` runs, otherwise NO_ID.

@@ -198,7 +198,8 @@ void FaceDivision::search(std::vector<unsigned int> const& starts, Visit visit) 
     m_queue.pop_back();
     ++m_numVisits;
     Record const record = m_records[p];
-    if (distance > record.distance) continue;  // a shorter path has been found since
+    // Skips an outdated entry: a shorter path to p has been found since.
+    if (distance > record.distance) continue;
     if (m_positions[p].face == m_face && record.edge != NO_ID) {
       if (m_positions[p].outline != NO_ID && !visit(p, distance)) return;
       continue;
@@ -485,7 +486,8 @@ bool FaceDivision::cutOverTop(Triangles const& face, Outline const& outline) {
     appendPath(path, p);
     mark(path);
   };
-  float firstEnd = m_positions[top].distance;  // distance along the outline
+  // Position of the end of the first half, as a distance along the outline.
+  float firstEnd = m_positions[top].distance;
   if (m_positions[top].face != m_face) {
     unsigned int first = NO_ID;
     search({top}, [&](unsigned int p, float) {

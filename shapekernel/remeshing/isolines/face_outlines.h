@@ -39,7 +39,7 @@ class FaceOutlines {
   /// One side of a polygon, from one corner to the next.
   struct Side {
     unsigned int from, to;
-    unsigned int chain;  // id of the chain, the same in both faces beside it
+    unsigned int chain;  // id of the edge chain, the same in the two faces that it separates
     std::span<unsigned int const> edges;
   };
   using Ring = std::vector<Side>;

@@ -88,7 +88,8 @@ class QuadFinder {
   /// would be cut off, or almost on this line. The remaining polygon would then contain slivers or
   /// overturned triangles.
   bool touchesRest(unsigned int i) const {
-    constexpr float LEAST_HEIGHT = 0.05f;  // as a fraction of the length of that side
+    // Least distance from the line, as a fraction of the length of the cut.
+    constexpr float LEAST_HEIGHT = 0.05f;
     Vec3<float> const side = at(i + 3) - at(i);
     Vec3<float> const up = quadNormal(at(i), at(i + 1), at(i + 2), at(i + 3)).cross(side);
     float const sqrLength = side.squaredLength();

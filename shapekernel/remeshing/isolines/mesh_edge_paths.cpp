@@ -31,7 +31,8 @@ void MeshEdgePathFinder::compute(unsigned int start, float maxDistance, unsigned
     unsigned int const p = m_queue.top().second;
     m_queue.pop();
     if (p == end) return;
-    if (key > keyOf(p)) continue;  // a shorter path has been found since
+    // Skips an outdated entry: a shorter path to p has been found since.
+    if (key > keyOf(p)) continue;
     float const distance = m_records[p].distance;
     auto const walk = [&](unsigned int to) {
       float const whole = distance + (points[to] - points[p]).length();
