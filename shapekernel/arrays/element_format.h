@@ -18,9 +18,10 @@ class SHAPEKERNEL_EXPORT ArrayMemBase {
     TYPE_UINT = 3,
     TYPE_SHORT = 4,
     TYPE_USHORT = 5,
-    TYPE_ID = 6,            // id of an element in another array
-    TYPE_ID_COMPONENT = 7,  // component in another array: element id x components + component
-    TYPE_CUSTOM = 8,        // plain bytes, whose number the caller gives
+    TYPE_ID = 6,  // id of an element in another array
+    // component of an element in another array: element id * number of components + component index
+    TYPE_ID_COMPONENT = 7,
+    TYPE_CUSTOM = 8,  // bytes without a known type; the caller gives their number
     TYPE_LINT = 9,
     TYPE_ULINT = 10,
     TYPE_LDOUBLE = 11,  // stored as a double

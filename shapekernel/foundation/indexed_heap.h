@@ -42,7 +42,8 @@ class SHAPEKERNEL_EXPORT IndexedHeap {
 
   // The entries begin at index 1. Element 0 has the key -1, so that no entry moves above index 1.
   std::vector<Node> m_heap;
-  std::vector<unsigned int> m_positions;  // index of each entry in m_heap, 0 when it is not there
+  // index of each entry in m_heap; 0 when the entry is not in the heap
+  std::vector<unsigned int> m_positions;
 };
 
 }  // namespace pxg::geometry

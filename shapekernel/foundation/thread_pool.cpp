@@ -153,7 +153,7 @@ std::function<void()> ThreadPool::getNextJob() {
 void ThreadPool::run() {
   while (std::function<void()> job = getNextJob()) {
     runAndKeepException(job);
-    job = nullptr;  // frees what the job has captured before wait() can return
+    job = nullptr;  // wait() must not return before the values captured by the job are freed
     std::lock_guard const lock(m_mutex);
     if (--m_pending == 0) m_allDone.notify_all();
   }
@@ -225,7 +225,7 @@ void ThreadPool::shutdown(bool waitFirst) {
   }
   m_jobAvailable.notify_all();
   for (Worker& worker : m_workers) worker.thread.join();
-  m_pending = 0;  // jobs that have not started never run
+  m_pending = 0;  // jobs that have not started will never run, so wait() must not wait for them
   if (waitFirst && m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
 }
 

@@ -122,7 +122,7 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
   struct Worker {
     explicit Worker(ThreadPool& pool);
 
-    int level;  // the priority level that the thread was given last
+    int level;  // the priority level that was last set for the thread
     std::atomic<platform::ThreadId> systemId = 0;
     std::thread thread;
   };
@@ -143,7 +143,8 @@ class SHAPEKERNEL_EXPORT ThreadPool : public ThreadPoolBase {
   std::deque<std::function<void()>> m_jobs;
   std::size_t m_pending = 0;  // number of jobs that are queued or running
   std::function<void()> const* m_sharedWork = nullptr;
-  std::size_t m_helpersWanted = 0;  // number of workers that may still join the shared work
+  // number of workers that may still join the work of runTogether()
+  std::size_t m_helpersWanted = 0;
   unsigned int m_sleeping = 0;
   bool m_waking = false;  // true while a worker has been woken but has not yet looked for a job
   bool m_stopped = false;

@@ -50,10 +50,13 @@ class FanCutter {
     bool isTaken = false;
   };
   struct Neighbor {
-    std::vector<unsigned int> leaving;  // indices of the steps that start at this neighbour
+    // indices in m_steps of the triangles that lead from this neighbour to another
+    std::vector<unsigned int> leaving;
     unsigned int numReaching = 0;
-    int numOpen = 0;              // number of open fans that still have to begin here
-    unsigned int onPath = NO_ID;  // index in the path of the step that starts here
+    // number of open fans that begin at this neighbour and have not been found yet
+    int numOpen = 0;
+    // index in the current path of the triangle that starts at this neighbour; NO_ID if none does
+    unsigned int onPath = NO_ID;
   };
 
   /// Fills m_neighbors with the neighbours of the point. Each step is a triangle that leads from
@@ -156,7 +159,8 @@ class FanCutter {
 
   RawMesh const& m_mesh;
   unsigned int m_point;
-  std::vector<Step> m_steps;  // sorted by their edges
+  // the triangles around the point, sorted by their edges that start at the point
+  std::vector<Step> m_steps;
   std::vector<Neighbor> m_neighbors;
   std::vector<Fan> m_fans;
 };

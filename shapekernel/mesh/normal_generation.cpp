@@ -49,7 +49,8 @@ std::vector<unsigned int> representatives(Points const& points, bool mergeCoinci
 struct Faces {
   // The points at the corners of each triangle; NO_ID where there is no valid point.
   std::vector<Vec3<unsigned int>> corners;
-  std::vector<Vec3<float>> normals;  // the unit normal of each triangle, zero when it has none
+  // the unit normal of each triangle; zero for a triangle without area or with an invalid point
+  std::vector<Vec3<float>> normals;
 
   Faces(Points const& points, Triples const& triangles, std::vector<unsigned int> const& pointIds)
       : corners(triangles.numSlots(), {NO_ID, NO_ID, NO_ID}), normals(triangles.numSlots()) {

@@ -15,7 +15,7 @@ namespace pxg::geometry {
 
 /// A new triangle, and the old triangle from which it is cut.
 struct RawMesh::Piece {
-  unsigned int outerEdge;  // the edge that the new triangle takes over from the old one
+  unsigned int outerEdge;  // the edge of the old triangle that becomes an edge of the new triangle
   // The corner of the old triangle that moves to the new point, given by the edge that starts at
   // this corner; NO_ID when no corner moves.
   unsigned int movedCorner;

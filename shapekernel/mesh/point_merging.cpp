@@ -215,8 +215,8 @@ class UpdateWithoutRepeats {
 
  private:
   Triples& m_triangles;
-  TripleSet m_updated;                     // the corners of all updated triangles
-  std::vector<unsigned int> m_notUpdated;  // triangles that are not updated yet
+  TripleSet m_updated;                     // the new corners of the triangles updated so far
+  std::vector<unsigned int> m_notUpdated;  // triangles whose corners are still to be updated
 };
 
 /// Finds the point into which each point is merged, stores it in `joined`, and updates the corners

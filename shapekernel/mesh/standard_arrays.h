@@ -41,14 +41,15 @@ enum class MeshArray : unsigned int {
 /// Describes the standard arrays of one kind: a row of the table in standard_arrays.cpp.
 struct StandardArray {
   MeshArray kind;
-  char const* name;  // name of the array; the number of the set is appended to it
+  // name of the array; where a mesh can have several sets, the number of the set is appended
+  char const* name;
   ArrayMemBase::ComponentType type;
   unsigned int numComponents;
   unsigned int defaultWord;  // the value of every component of a new element
   // Where one of the next two members is TEXCOORD_INDICES, but the texture-coordinate set has no
   // index triples, the array of triangles takes its place.
-  MeshArray follows;      // the array with the same ids: both gain and lose elements together
-  MeshArray indexesInto;  // the array to whose elements the values of this one refer
+  MeshArray follows;  // the array whose ids this array shares: both gain and lose elements together
+  MeshArray indexesInto;  // the array to whose elements the values of this array refer
   // The array with the index triples of this attribute. Once that array exists, the attribute
   // values have ids of their own, and `follows` no longer applies.
   MeshArray indexedBy = MeshArray::NONE;

@@ -71,7 +71,7 @@ void listEdges(RawMesh::Triples const& triangles, RawMesh::EdgeLists& backRefs,
 struct Spoke {
   unsigned int other;
   unsigned int edge;
-  bool leaves;  // true when the edge starts at the visited point
+  bool leaves;  // true when the edge starts at the visited point, false when it ends there
 };
 
 /// Finds the neighbours of all edges between two points, unless they are known already. `spokes`

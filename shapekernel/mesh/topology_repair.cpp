@@ -52,7 +52,8 @@ Doubles findDoubles(Triples const& triangles) {
   Doubles doubles;
   for (auto first = entries.begin(); first != entries.end();) {
     Triangle const front = lowestFirst(triangles[first->id]);
-    unsigned int back = NO_ID;  // the first triangle that faces the other way
+    // the first triangle with the same points as triangle first->id, but the opposite orientation
+    unsigned int back = NO_ID;
     auto next = first + 1;
     for (; next != entries.end() && next->points == first->points; ++next) {
       if (back == NO_ID && lowestFirst(triangles[next->id]) != front) {

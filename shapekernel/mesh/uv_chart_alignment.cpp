@@ -25,7 +25,7 @@ constexpr double PI = std::numbers::pi;
 
 using Corners = std::array<Vec3<double>, 3>;
 using TexCoords = std::array<Vec2<double>, 3>;
-using Matrix = std::array<Vec3<double>, 3>;  // the three rows
+using Matrix = std::array<Vec3<double>, 3>;  // the rows of a 3 x 3 matrix
 
 /// Returns the longest vector; the first one when several are equally long.
 Vec3<double> longest(Matrix const& vectors) {

@@ -20,7 +20,8 @@ class AssociatedPoints {
     // An edge of the triangle that lists the point. For a point on a border or a feature, the
     // border or feature now runs along this edge.
     unsigned int edge;
-    unsigned int feature;  // features that the point had; 0 for a point on a border
+    // feature bits that the point had before its removal; 0 for a point on a border
+    unsigned int feature;
     bool isBoundary;
     math::Vec3<float> position;
 

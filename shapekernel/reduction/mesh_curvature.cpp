@@ -108,7 +108,7 @@ class Fit {
   }
 
  private:
-  double m_edges[3] = {};  // sums of the products of edge components: xx, xy, yy
+  double m_edges[3] = {};  // sums of x * x, x * y and y * y over all edges
   // sums of edge components times components of the normal's change: xx, xy, yx, yy
   double m_changes[4] = {};
 };

@@ -72,7 +72,8 @@ struct ReducedMesh {
   /// have the bit TEXTURE_SEAM, except for those at which the seam ends.
   std::vector<unsigned int> features;
   AssociatedPoints associatedPoints;
-  ZeroedArray<CollapseCosts> costs;  // what is known about the collapse of each edge
+  // for each edge, what earlier evaluations have found out about its collapse
+  ZeroedArray<CollapseCosts> costs;
   /// For each point, true when the costs of its removal may have changed since it was evaluated.
   std::vector<bool> isOutdated;
   /// For each point, true when it has too many triangles to be evaluated now. It is evaluated

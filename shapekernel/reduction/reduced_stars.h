@@ -55,7 +55,7 @@ class ReducedStar {
   /// other. Computing two at a time is faster.
   struct SpokePair {
     VecPair vector;
-    VecPair cross, normal;  // cross product of this spoke and the next; the same with length 1
+    VecPair cross, normal;  // cross product of this spoke and the next one, and its unit vector
     // normal of the plane that contains the spoke and halves the angle between its triangles
     VecPair plane;
     // Cosines of the angles between triangle normals: between the two triangles at this spoke, and

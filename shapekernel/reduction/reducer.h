@@ -40,7 +40,8 @@ namespace pxg::geometry {
 struct RemovalData {
   unsigned int removedPoint;
   unsigned int targetPoint;
-  float cost;  // squared distance between the old and the new surface, times its weight
+  // squared distance between the old and the new surface, times ReduceData::getDistanceWeight()
+  float cost;
   RawMesh* mesh;
 };
 
@@ -162,7 +163,8 @@ class SHAPEKERNEL_EXPORT Reducer {
   RegularStar m_regularStar;
   BoundaryStar m_boundaryStar;
 
-  RawStars m_rawStars;  // neighbours of each point before the reduction, by queue entry
+  // neighbours of each point before the reduction, indexed by the point's entry in the queue
+  RawStars m_rawStars;
   std::unique_ptr<ReduceQueue> m_queue;
   unsigned int m_triangleTarget = 1;
 };

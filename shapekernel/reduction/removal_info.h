@@ -67,7 +67,8 @@ class SHAPEKERNEL_EXPORT RemovalInfo {
   }
 
   ReduceData const* data;
-  float distanceCosts;  // squared distance between the old and the new surface, times its weight
+  // squared distance between the old and the new surface, times ReduceData::getDistanceWeight()
+  float distanceCosts;
   float distortionCosts;
   float dihedralCosts;
   float normalDeviationCosts;

@@ -128,7 +128,7 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   unsigned int m_ringSize = 0;
 
   // The target, the neighbour into which the point would move, and what was measured for it.
-  unsigned int m_target = 0;  // index in m_neighbors
+  unsigned int m_target = 0;  // index of the target in m_neighbors
   // pointer into m_neighbors: the target, followed by the other neighbours in order
   Neighbor const* m_ring = nullptr;
   ReducedStars m_reducedStars;

@@ -60,7 +60,8 @@ class BarBVH : public IndexedPrimitiveBVH<Vec3<float>> {
   float squaredReach(float distance, bool areCones) const;
 
  private:
-  std::vector<BuildPrimitive> m_boxes;  // boxes of the bars as cones
+  // boxes around the balls at both ends of each bar; empty after build()
+  std::vector<BuildPrimitive> m_boxes;
   float m_smallestCosSlope = 1;
   /// The largest distance by which a bar reaches out of its box when it is treated as a cylinder.
   float m_overhang = 0;
@@ -91,7 +92,8 @@ class SHAPEKERNEL_EXPORT NearestBar {
  private:
   BarSet m_bars;
   bool m_areCones;
-  std::vector<BarBVH> m_hierarchies;  // one hierarchy for each group, the least steep bars first
+  // one hierarchy for each group of similarly steep bars, the least steep group first
+  std::vector<BarBVH> m_hierarchies;
 };
 
 }  // namespace pxg::geometry

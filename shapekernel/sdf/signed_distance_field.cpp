@@ -187,7 +187,7 @@ void SignedDistanceField::recenterBlocks() {
   for (int i = 0; i < 3; ++i) {
     shift[i] = std::min((cube - size[i]) / 2, VoxelBlockOrdMax - blocks.max[i]);
   }
-  releaseAllBlocks();  // pins are noted by block key, and the keys are about to change
+  releaseAllBlocks();  // pins are stored by block key, and shiftBlocks() changes the keys
   m_gridOffset -= Vec3<float>(shift * 32) * m_voxelSize;
   shiftBlocks(shift);
 }

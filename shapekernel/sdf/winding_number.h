@@ -51,7 +51,8 @@ class SHAPEKERNEL_EXPORT WindingNumber {
     Vec3<float> center;
     unsigned int triangle;
   };
-  static constexpr std::size_t SMALL = 8;  // groups up to this size are not divided any more
+  // nodes with at most this many triangles are not divided any more
+  static constexpr std::size_t SMALL = 8;
 
   std::array<Vec3<float>, 3> cornersOf(unsigned int triangle) const;
   /// Computes a node and all nodes below it. Sorts the items, so that the triangles of each node

@@ -174,7 +174,7 @@ bool isNarrow(Vec3<int> const& from, Vec3<int> const& step, int gapSize, bool is
   // consists of free positions and has its corner with the highest coordinates at this position.
   std::vector<int> sides(static_cast<std::size_t>(along.size()) + 1);
   for (int j = aside.first; j <= aside.last; ++j) {
-    int before = 0;  // side length at the previous position in the previous row
+    int before = 0;  // side length of the square at the previous position in the previous row
     for (int i = along.first; i <= along.last; ++i) {
       auto const index = static_cast<std::size_t>(i - along.first + 1);
       int const above = sides[index];

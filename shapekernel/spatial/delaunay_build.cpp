@@ -164,7 +164,8 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
   moveToTangent(innerLeft, innerRight);
   double* const left = innerLeft.destination();
   double* const right = innerRight.origin();
-  Triangle leftRing = innerLeft, rightRing = innerRight;  // the rings above the tangent
+  // the edges above the tangent, in the rings of triangles around the two groups
+  Triangle leftRing = innerLeft, rightRing = innerRight;
   leftRing.reverseEdge();
   rightRing.reverseEdge();
 
@@ -192,7 +193,9 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
 void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
-  leftRing.unbond(*this);  // removes the link to the triangle below, which flipEdge would change
+  // Removes the link to the triangle below this edge. Otherwise flipEdge would also change the
+  // links of that triangle.
+  leftRing.unbond(*this);
   for (;;) {
     bool const isLeftDone = ccw(upperLeft, left, right) <= 0;
     bool const isRightDone = ccw(upperRight, left, right) <= 0;
@@ -259,7 +262,8 @@ void DelaunayMesh::removeHullTriangles(Triangle const& start) {
     Triangle inside, next = t;
     t.prevEdge(inside);
     inside.reverseEdge();
-    if (inside.apex()) inside.unbond(*this);  // without an apex, all points lie on one line
+    // `inside` has no apex when all points lie on one line
+    if (inside.apex()) inside.unbond(*this);
     moveOriginOn(next);
     removeTriangle(t.trianglePtr());
     t = next;

@@ -14,9 +14,9 @@ namespace pxg::geometry {
 struct DelaunayMesh::Vertex {
   double x, y;
   int number;
-  int type;  // 0, or -1 for a dropped vertex
+  int type;  // -1 for a dropped vertex, otherwise 0
   union {
-    Point* point;      // its copy while the triangulation is computed, unless the vertex is dropped
+    Point* point;  // for a vertex that isn't dropped: its copy while the triangulation is computed
     Vertex* survivor;  // for a dropped vertex: the vertex with the same position, or null
   };
 
@@ -56,7 +56,8 @@ struct DelaunayMesh::CavityEdge {
   double* end;  // the point to which the edge leads, clockwise around the cavity
   Triangle inside, outside;
   double** segment;
-  CavityEdge* twin = nullptr;  // the same edge in the other direction, if it is on the border, too
+  // the border edge between the same points in the opposite direction; null if there is none
+  CavityEdge* twin = nullptr;
 };
 
 /// An edge around the part of a cavity that has not been filled with new triangles yet. Either the

@@ -37,9 +37,12 @@ bool isFinite(ClipPoint const& corner) {
 /// line.
 struct Meeting {
   double position;
-  int order;             // order of meetings at the same position
-  std::size_t corner;    // corner on the line; at a crossing, the one next to the inside
-  std::size_t otherEnd;  // corner at the other end of the same run of corners on the line
+  int order;  // decides which of several meetings at the same position comes first
+  // index of the corner on the line; where the polygon crosses the line, the corner next to the
+  // inside
+  std::size_t corner;
+  // index of the corner at the other end of the run of consecutive corners on the line
+  std::size_t otherEnd;
   bool changesSides;
   bool leavesInside;  // true where the polygon leaves the inside, false where it enters
 };

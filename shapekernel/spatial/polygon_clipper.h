@@ -68,8 +68,9 @@ class SHAPEKERNEL_EXPORT PolygonClipper {
   double epsilon = 0;
 
   // The members below are only used for clipping against a box.
-  unsigned int status = 0;  // result of the clipping; the values are in BoxClipper
-  int axis = 0;             // 0 for a line of constant u, 1 for v
+  // result of the clipping: a constant of BoxClipper, such as NOTHING_LEFT
+  unsigned int status = 0;
+  int axis = 0;  // the coordinate that is constant along the line: 0 for u, 1 for v
   AxisIntersectionCallback intersectionCallback = nullptr;
   void* userData = nullptr;
 

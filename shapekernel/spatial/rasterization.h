@@ -67,7 +67,7 @@ class SHAPEKERNEL_EXPORT LineSegment2D {
 /// The cells of a raster whose centres lie in a triangle.
 class SHAPEKERNEL_EXPORT Triangle2D {
   struct ScanLine {
-    int xStart, xEnd;  // inclusive
+    int xStart, xEnd;  // x of the first and of the last cell
     int y;
   };
 

@@ -20,7 +20,9 @@ unsigned short countEvenBits(std::array<std::uint64_t, N> const& words, Select s
   constexpr std::size_t RUN = 32;
   std::uint64_t total = 0;
   for (std::size_t first = 0; first < N; first += RUN) {
-    std::uint64_t byBytes = 0;  // eight sums, one in each byte; a word adds up to 4 to each
+    // Eight sums, one in each byte. Each word adds at most 4 to a sum, so no byte overflows within
+    // a run.
+    std::uint64_t byBytes = 0;
     for (std::size_t i = first; i < first + RUN; ++i) {
       std::uint64_t const bits = select(words[i]) & EVEN_BITS;
       std::uint64_t const byNibbles =

@@ -176,7 +176,8 @@ TEST(StoredContainer, LosesRelationsToArraysThatAreNotStored) {
   ASSERT_TRUE(restore(back, payload(container)));
   EXPECT_FALSE(back.getArray(TRIANGLES).isIndexing());
   EXPECT_TRUE(back.deleteArray(TRIANGLES));
-  ArrayContainer const copy = back;  // copying visits every array that is listed
+  // copying visits every listed array, so the deleted one must not be listed any more
+  ArrayContainer const copy = back;
   EXPECT_FALSE(copy.exists(TRIANGLES));
 }
 
@@ -266,7 +267,7 @@ TEST(DamagedContainer, MayListAnArrayTwiceInAnIndexGroup) {
   ArrayContainer container;
   ASSERT_TRUE(restore(container, bytes));
   EXPECT_TRUE(container.deleteMultiArray(EDGES));
-  use(container);  // visits every array that is listed
+  use(container);  // visits every listed array, so the deleted one must not be listed any more
 }
 
 TEST(DamagedContainer, IsDetectedByItsChecksumAndKeepsNoRelations) {

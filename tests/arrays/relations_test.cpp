@@ -152,14 +152,15 @@ TEST(IndexingArrays, NoLongerIndexAnArrayThatWasDeleted) {
   container.getArray(STATES).compact();
   EXPECT_TRUE(container.deleteArray(TRIANGLES));
   EXPECT_FALSE(container.getMultiArray(EDGES).isIndexing());
-  ArrayContainer const copy = container;  // copying visits every array that a table lists
+  // copying visits every listed array, so the deleted ones must not be listed any more
+  ArrayContainer const copy = container;
   EXPECT_TRUE(copy.exists(EDGES));
 }
 
 TEST(Arrays, AreRelatedOnlyToArraysOfTheirContainer) {
   ArrayContainer container = numbers({TRIANGLES}), other = numbers({POINTS});
   RawDataArray& triangles = container.getArray(TRIANGLES);
-  RawDataArray copy = other.getArray(POINTS);  // belongs to no container
+  RawDataArray copy = other.getArray(POINTS);  // the copy of an array belongs to no container
   for (RawDataArray* const array : {&other.getArray(POINTS), &copy}) {
     EXPECT_EQ(triangles.connectTo(*array), NO_ID);
     EXPECT_EQ(triangles.indexInto(*array), NO_ID);

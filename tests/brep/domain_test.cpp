@@ -65,7 +65,7 @@ TEST_F(Trimmed, TheBoxInSpaceCoversWhatTheLoopCutsOut) {
 
 TEST_F(Trimmed, AStripAlongATallCylinderHasABox) {
   face.surface()->copy(makeCylinderWall(5000, 10000));
-  addRectangle(face, {0, 0}, {0.01, 10000});  // 50 wide in space
+  addRectangle(face, {0, 0}, {0.01, 10000});  // a strip that is 50 wide in space
   Vec end;
   face.surface()->eval(end, 0.01, 10000);
   expectNear(face.boundingBox3D(0.1).max, {5000, end.y, 10000}, 1e-6);
@@ -122,7 +122,8 @@ TEST_F(Trimmed, OnlyASingleLoopAlongAllSidesIsTheDefaultOne) {
 
 TEST_F(Trimmed, ASlotFromEndToEndOfAPipeIsNoDefaultLoop) {
   face.surface()->copy(makeCylinderWall(100, 1000));
-  addRectangle(face, {0.045, 0}, {2 * PI - 0.045, 1000});  // leaves a slot 9 wide
+  // leaves a slot in the pipe that is 9 wide in space
+  addRectangle(face, {0.045, 0}, {2 * PI - 0.045, 1000});
   EXPECT_FALSE(face.hasDefaultTrimmingLoop());
   Segment const& edge = *face.trimmingLoop(0)->segment(1);
   EXPECT_FALSE(face.isOnDomainBoundary(&edge, 0.1));

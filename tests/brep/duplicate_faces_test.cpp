@@ -68,7 +68,7 @@ TEST(DuplicateFaces, AreTheWallsBetweenTouchingSolids) {
 TEST(DuplicateFaces, AreFoundThoughSomeOfTheirEdgesAreLinkedToEachOther) {
   Body body = makeStackedBoxes(2);
   linkEdges(body);
-  for (int const side : {0, 1}) {  // edges of the lids between the two boxes
+  for (int const side : {0, 1}) {  // links two edges of the lids between the boxes
     body.face(5)->trimmingLoop(0)->segment(side)->setNeighbor(
         body.face(10)->trimmingLoop(0)->segment(1 - side), false);
   }

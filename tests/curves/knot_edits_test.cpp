@@ -73,7 +73,7 @@ std::vector<Spline> const SPLINES = {
     makeSpline(3, {0, 1, 1.5, 3, 4}, {4, 1, 2, 3, 4}),
     makeSpline(3, {0, 1, 2, 3, 4, 5.5, 6, 7}, {1, 1, 1, 1, 1, 1, 1, 1}),
     makeSpline(5, {0, 1, 2, 3}, {6, 2, 5, 6}),
-    makeSpline(3, {0, 1, 2}, {5, 6, 6}),  // more copies than a cubic curve needs
+    makeSpline(3, {0, 1, 2}, {5, 6, 6}),  // more copies of each knot than a cubic curve needs
     makeSpline(9, {0, 1, 2}, {10, 3, 10}),
 };
 

@@ -27,7 +27,7 @@ TEST(AttributeConversion, PromotedAttributesGetThePointIdsOfTheTriangles) {
       ++numAttributes;
       EXPECT_TRUE(attribute.isIndexed());
       EXPECT_EQ(attribute.indices()[1], Triangle(2, 1, 3));
-      attribute.indices()[1] = {};  // promoting the attribute again must restore this
+      attribute.indices()[1] = {};  // the second round must restore these indices
     });
     EXPECT_EQ(numAttributes, 4);
   }

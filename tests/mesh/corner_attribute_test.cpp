@@ -31,7 +31,8 @@ TEST(CornerAttribute, AllAttributesAreReadAndExtendedInTheSameWay) {
     EXPECT_EQ(attribute.id(1), 1u);
   });
   EXPECT_EQ(visited, (std::vector{MeshArray::NORMALS, MeshArray::TEXCOORDS, MeshArray::COLORS}));
-  EXPECT_TRUE(mesh.normal(3).isEqual({0.948683f, 0.316228f, 0}, 1e-6f));  // normalized
+  // the interpolated normal has length 1
+  EXPECT_TRUE(mesh.normal(3).isEqual({0.948683f, 0.316228f, 0}, 1e-6f));
   EXPECT_EQ(mesh.texCoord(3, 1), Vec2<float>(1, 2));
   EXPECT_EQ(mesh.color(3, 0), Vec4<float>());
   EXPECT_EQ(mesh.numNormals(), 4u);

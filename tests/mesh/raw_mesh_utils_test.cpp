@@ -46,7 +46,8 @@ TEST(FeatureChains, ListEdgesFromOneEndToTheOther) {
   mesh.createEdgeFeatures();
   for (unsigned int s = 0; s < 5; ++s) mark(mesh, 5 + s, 5 + (s + 1) % 5);
   for (unsigned int r = 3; r < 6; ++r) mark(mesh, 5 * r, 5 * (r + 1));
-  mesh.addEdgeFeature(mesh.findEdge(10, 11), 1);  // without the bit 0x100
+  // lacks the feature bit 0x100, so it is in no chain
+  mesh.addEdgeFeature(mesh.findEdge(10, 11), 1);
 
   Chains const chains = chainsOf(mesh);
   ASSERT_EQ(chains.size(), 2u);
@@ -72,7 +73,8 @@ TEST(FeatureChains, EndAtBoundariesAndAtOtherChains) {
   std::size_t numEdges = 0;
   for (auto const& chain : all) numEdges += chain.size();
   EXPECT_EQ(numEdges, 8u);
-  EXPECT_TRUE(all.front().empty());  // existing chains stay in the list
+  // the chain that was in the list before the call is still there
+  EXPECT_TRUE(all.front().empty());
 }
 
 TEST(ConsistencyCheck, FindsContradictoryNeighbours) {

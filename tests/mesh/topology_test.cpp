@@ -175,7 +175,8 @@ TEST(Topology, StaysCorrectWhileTrianglesAreAddedAndRemoved) {
     RawMesh mesh = meshOf(numPoints, {}, RawMesh::CREATE_POINTS | RawMesh::CREATE_NEIGHBORS);
     mesh.createTexCoordNeighbors(0);
     for (unsigned int& state : *mesh.findArray<unsigned int>(RawMesh::ID_TEXCOORD_STATES[0])) {
-      state = POINT_UNUSED;  // building the neighbours would set the same state
+      // the state of points without triangles, which building the neighbours would set, too
+      state = POINT_UNUSED;
     }
     // These bits are not part of the state, so they must not change.
     constexpr unsigned int PINNED_WITH_FEATURE = POINT_PINNED | 5;

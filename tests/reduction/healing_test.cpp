@@ -171,7 +171,7 @@ TEST(HealingOperator, PointsAreRemovedAsAskedFor) {
   for (Case const& c : {Case{false, false, true, 7, 6}, Case{true, true, false, 6, 6},
                         Case{true, false, false, 4, 6}, Case{true, false, true, 4, 3}}) {
     RawMesh mesh(RawMesh::CREATE_POINTS | RawMesh::CREATE_TRIANGLES);
-    mesh.addPoint(5, 5, 5);  // unused from the start
+    mesh.addPoint(5, 5, 5);  // a point that no triangle uses, even before the healing
     for (Vec3<float> const& p :
          {Vec3<float>(0, 0, 0), Vec3<float>(1, 0, 0), Vec3<float>(0, 1, 0), Vec3<float>(0, 1, 0),
           Vec3<float>(1, 0, 0), Vec3<float>(1, 1, 0)}) {

@@ -215,7 +215,8 @@ TEST(KeptFeatures, SidesKeepTheirNormalsWhereCreasesReachABorder) {
 TEST(KeptFeatures, PointsThatMayNotBeRemovedStay) {
   struct Case {
     void (*forbid)(ReduceData&);
-    bool border, crease, inside;  // true when points there are removed
+    // true when points on the border, on the crease or elsewhere are removed
+    bool border, crease, inside;
   };
   Case const cases[] = {
       {[](ReduceData&) {}, true, true, true},

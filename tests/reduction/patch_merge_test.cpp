@@ -53,7 +53,8 @@ TEST(PatchMerge, EveryEdgeHasANeighbourUnlessNoneIsLeftForIt) {
     }
     PatchMerge const merge = merged(positions);
 
-    std::set<std::array<unsigned int, 3>> open;  // edges without a neighbour: patch, start and end
+    // edges without a neighbour, each as {patch, start position, end position}
+    std::set<std::array<unsigned int, 3>> open;
     for (unsigned int e = 0; e < positions.size(); ++e) {
       if (merge.neighbor(e) == NO_ID) {
         open.insert({merge.patch(e / 3), positions[e], positions[edge::next(e)]});

@@ -293,13 +293,13 @@ TEST(Remeshing, OddInputGivesAMeshOrNone) {
       switch (i % 4) {
         case 0:
           mesh.setPoint(p, mesh.point(q));
-          break;  // triangles without area
+          break;  // has created triangles without area
         case 1:
           mesh.addTriangle(p, q, random() % mesh.numPoints());
-          break;  // three or more triangles at an edge
+          break;  // has created edges with three or more triangles
         case 2:
           mesh.removeTriangle(k * 7);
-          break;  // holes
+          break;  // has created holes
         case 3:
           mesh.setPoint(p, {nan, k % 2 ? 1e30f : 0, 0});
           break;

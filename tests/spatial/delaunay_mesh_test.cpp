@@ -234,7 +234,7 @@ TEST(DelaunayMesh, DropsDuplicateVerticesAndVerticesThatAreNotNumbers) {
   mesh.removeVertex(7);
   mesh.removeVertex(7);
   EXPECT_EQ(mesh.numVertices(), 7u);
-  mesh.addSegment(3, 6);  // both vertices repeat earlier ones
+  mesh.addSegment(3, 6);  // both vertices are duplicates of earlier ones
   mesh.addSegment(2, 1);
   mesh.addSegment(7, 4);
   mesh.delaunay();
@@ -266,7 +266,8 @@ TEST(DelaunayMesh, ClearsHolesAndWhatLiesOutside) {
   EXPECT_EQ(mesh.numVertices(), 9u);
   EXPECT_EQ(mesh.numSegments(), 9u);
 
-  fill(mesh, points, square);  // without the outline, triangles are removed up to the square
+  // the outline has no segments here, so all triangles outside the small square are removed
+  fill(mesh, points, square);
   mesh.addHole(100, 100);
   mesh.delaunay(3, 1);
   EXPECT_EQ(checkedArea(mesh), 2 * 4);

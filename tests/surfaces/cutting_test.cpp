@@ -195,7 +195,7 @@ TEST(SurfaceJoining, TheHalvesOfASurfaceGiveItBack) {
     expectSameShape(whole, Surface::concatU(first, second, false));
     EXPECT_TRUE(Surface::concatU(second, first, false).isEmpty());
     whole.splitV(first, second, v);
-    first.insertKnotU(u, 1);  // gives the first part other knots along the joint
+    first.insertKnotU(u, 1);  // adds a knot along the joint that `second` doesn't have
     first.enableEvaluation(Surface::EVAL_BEZIER);
     Surface const joined = Surface::concatV(first, second, false);
     expectSameShape(whole, joined);

@@ -133,7 +133,7 @@ TEST(ClosestPointOnASurface, IsNoFartherThanADenseSearchFinds) {
     s.enableEvaluation(Surface::EVAL_BEZIER);
     for (int i = 0; i < 40; ++i) {
       Uv uv = random.in(s);
-      if (i % 4 == 0) uv.x = i % 8 ? u.x : u.y;  // some points lie on the edges
+      if (i % 4 == 0) uv.x = i % 8 ? u.x : u.y;  // puts some points onto the edges of the surface
       if (i % 4 == 1) uv.y = i % 8 ? v.x : v.y;
       Vec const queryPoint = random.near(at(s, uv), 0.1);
       double const dense = denseSearch(queryPoint, 200, [&](double a) {

@@ -106,7 +106,7 @@ TEST(SurfaceSampling, CurvesAreCutWhereTheyCrossIsoValues) {
 
   parameters.clear();
   plane.insertSurfaceParamsV(parameters, {0.5}, arch, 1e-6);
-  ASSERT_EQ(parameters.size(), 3u);  // only the first crossing is inserted
+  ASSERT_EQ(parameters.size(), 3u);  // the two ends of the curve and the first of the two crossings
   EXPECT_NEAR(parameters[1], 0.5 - std::sqrt(0.125), 1e-6);
 }
 

@@ -262,7 +262,8 @@ TEST(BodyTessellator, SidesAlongTheLinesOfARingStayWithinTheLengthLimit) {
         sides[k] = (mesh->point((*t)[(k + 1) % 3]) - mesh->point((*t)[k])).length();
       }
       std::ranges::sort(sides);
-      longest = std::max(longest, sides[1]);  // the longest side is a diagonal
+      // sides[2] is a diagonal, which may be longer than the limit
+      longest = std::max(longest, sides[1]);
     }
     EXPECT_LE(longest, 1.03 * maxLength);
   }

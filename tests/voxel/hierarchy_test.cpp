@@ -105,7 +105,7 @@ TEST(VoxelGridHierarchy, IsStoredWithAllItsLevels) {
   EXPECT_TRUE(hierarchy.serialize(crc, stream));
   std::string const payload = stream.str();
   std::string tooHigh = payload;
-  tooHigh[20] = 22;  // offset of the number of levels
+  tooHigh[20] = 22;  // byte 20 holds the number of levels
   stream.str(tooHigh);
   EXPECT_FALSE(read.deserialize(crc, stream));
   stream.str(payload);

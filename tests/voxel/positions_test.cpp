@@ -16,7 +16,8 @@ TEST(VoxelPosition, IsPackedAndUnpacked) {
   Vec3<int> const voxel(33, 64, 95);
   long long const address = 95LL << 42 | 64LL << 21 | 33, block = 2LL << 42 | 2LL << 21 | 1;
   EXPECT_EQ(Grid::voxelAddress(voxel), address);
-  EXPECT_EQ(Grid::voxelBlockPos(address), voxel);  // addresses and keys have the same format
+  // unpacks voxel addresses, too, because block keys have the same format
+  EXPECT_EQ(Grid::voxelBlockPos(address), voxel);
   EXPECT_EQ(Grid::voxelBlockIndexOfVoxelPos(voxel), block);
   EXPECT_EQ(Grid::voxelBlockIndexOfVoxelBlockPos(1, 2, 2), block);
   EXPECT_EQ(Grid::voxelBlockOffset(block), Vec3<int>(32, 64, 64));

@@ -42,7 +42,8 @@ class CoincidentEdges {
   std::vector<unsigned int> m_edges;  // all edges, sorted by run, ascending in each run
   // index in m_edges at which each run begins; the last entry is the end of the last run
   std::vector<unsigned int> m_starts;
-  std::vector<unsigned int> m_runs;  // run of each edge
+  // index of the run that contains each edge; NO_ID for edges of ignored triangles
+  std::vector<unsigned int> m_runs;
 };
 
 }  // namespace pxg::geometry

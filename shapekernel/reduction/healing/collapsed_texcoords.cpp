@@ -19,7 +19,8 @@ namespace {
 std::vector<unsigned int> withSurroundings(std::vector<unsigned int> const& triangles,
                                            Topology const& topology) {
   std::vector<unsigned int> all = triangles;
-  BitField isDone(topology.backRefs->numSlots());  // many triangles can collapse at one point
+  // points whose triangles are in `all` already, because several given triangles can share a point
+  BitField isDone(topology.backRefs->numSlots());
   for (unsigned int const t : triangles) {
     for (unsigned int e = 3 * t; e < 3 * t + 3; ++e) {
       unsigned int const point = topology.start(e);

@@ -25,7 +25,9 @@ constexpr double EQUAL_ANGLES = 1e-3;
 /// One of the triangles around an edge.
 struct TriangleAtEdge {
   double angle;  // angle around the edge, in radians
-  bool opens;    // true when a solid begins at this triangle, in the order of falling angles
+  // true when a path around the edge, in the order of falling angles, enters a solid at this
+  // triangle
+  bool opens;
   unsigned int edge;
 };
 
