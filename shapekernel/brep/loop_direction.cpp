@@ -221,7 +221,8 @@ bool isSameCurve(Segment const& a, Segment const& b, double epsilon) {
   a.boundaryPoints2D(startA, endA);
   b.boundaryPoints2D(startB, endB);
   return doEndsMeet(startA, endA, startB, endB, epsilon) &&
-         (a.isEqual(b, epsilon) || Face::checkEquality(&a, &b, epsilon, 5) != adjacency::DIFFERENT);
+         (a.isEqual(b, epsilon) ||
+          Face::checkEquality(&a, &b, epsilon, adjacency::NUM_SAMPLES) != adjacency::DIFFERENT);
 }
 
 }  // namespace
