@@ -613,6 +613,7 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
       for (int i = 0; i < body.numFaces(); ++i) facesBefore.push_back(body.face(i));
     }
 
+    int const numFacesBefore = body.numFaces();
     bool hasOtherFaces = false;  // whether faces have been merged, cut or deleted
     if (has(Options::MERGE_SEGMENTS)) {
       hasOtherFaces = body.mergeUntrimmedFaces(tolerance, tolerance, faces);
@@ -628,7 +629,6 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
                                                     normalAngle, growDepth, splitAtKnots, reporter);
       selected.clear();  // The subdivision may have changed the indices of the faces.
     }
-    changed |= hasOtherFaces;
 
     beginStage(steps, "Detect trimming neighbors", 1);
     // The first pass links edges that match as they are. The second pass splits edges that are
@@ -639,10 +639,11 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
     if (options.detectSurfaceNeighbors) {
       changed |= body.determineSurfaceNeighbors(tolerance, selected);
     }
-    int const numFaces = body.numFaces();
     changed |= body.deleteShortSegments(options.minSegmentLength, has(Options::DELETE_EMPTY_FACES),
                                         /*keepLinked*/ true);
-    hasOtherFaces |= body.numFaces() != numFaces;
+    // The subdivision doesn't report the faces that it only deletes, as between touching solids.
+    hasOtherFaces |= body.numFaces() != numFacesBefore;
+    changed |= hasOtherFaces;
     changed |= body.fixHolesOfDetermineSegmentNeighbors(tolerance, selected);
     if (has(Options::ORIENT_SHELLS_APART) || has(Options::ORIENT_FACES)) {
       changed |= !body.fixOrientation(has(Options::ORIENT_SHELLS_APART)).empty();
