@@ -149,6 +149,7 @@ bool SDFVoxelGridHierarchy::serialize(unsigned int& crc, std::ostream& out) cons
 }
 
 bool SDFVoxelGridHierarchy::deserialize(serialization::InputBuffer& in, VrnUuid id) {
+  clear();
   if (id.isNull()) id = in.firstChunkOfType(CHUNK_TYPE_SDF_VOXELGRID_HIERARCHY);
   std::set<VrnUuid> const levels = in.dependenciesOfChunk(id);
   if (levels.empty()) return false;
