@@ -15,6 +15,7 @@ void NURBSSurface::swapDirection() {
 }
 
 void NURBSSurface::swapDirection(int axis) {
+  if (isEmpty()) return;
   CompoundEdit const edit(*this);
   swapKnots(m_net.axes[axis].knots, m_net.axes[axis].multiplicities);
   reversePoints(m_net, axis);

@@ -168,6 +168,8 @@ TEST(SurfaceDefinition, AMovedFromSurfaceIsEmptyAndCanBeUsedAgain) {
   EXPECT_TRUE(taken.isBezierEvalEnabled());
   EXPECT_TRUE(ball.isEmpty());
   EXPECT_FALSE(ball.isBezierEvalEnabled());
+  ball.swapDirection();
+  EXPECT_TRUE(ball.isEmpty());
   ball = taken;
   EXPECT_TRUE(ball.isEqual(taken, 0));
 }
