@@ -181,13 +181,16 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   std::vector<Vec3<double>> const& fieldPositions() const { return finestLevel().fieldPositions; }
 
   // input_analysis.cpp
-  /// Sets the input mesh. It must have neighbours and one normal for each point. Marks the edges
-  /// that the result must follow with edge feature 2 in the input mesh itself.
+  /// Sets the mesh that run will remesh. The mesh is not copied. With a crease angle, or with
+  /// followBoundaries, the edges that the result must follow are marked in it, with edge feature 2.
   ///
-  /// Returns false, and changes nothing, when the mesh lacks any of these or when its normals have
-  /// indices of their own, as in tessellations and hulls. For such meshes call deleteNormalIndices,
-  /// deleteNormals and generateNormals(180, false) first. When buildHierarchy is false, the fields
-  /// are not smoothed.
+  /// The mesh needs neighbours (see buildNeighborInfo) and one normal for each point. Returns
+  /// false, and changes nothing, if it lacks these. Tessellations and hulls have separate normals
+  /// for the corners of each triangle instead. To use such a mesh, call its functions
+  /// deleteNormalIndices, deleteNormals and generateNormals(180, false) first.
+  ///
+  /// buildHierarchy should be true: otherwise the fields, which give the edges of the result their
+  /// directions and positions, are not smoothed.
   bool init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy);
 
   // fields/feature_points.cpp

@@ -96,10 +96,13 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void buildUndirectedLineSegmentMesh();
 
   // isolines/isoline_pieces.cpp
-  /// Appends the pieces of all isolines, and makes the isoline mesh. Appends nothing if the fields
-  /// have not been computed by run. Ends of pieces are moved to a corner of their triangle within
-  /// vertexSnapDistance, and to the ends of boundary edges within cornerSnapDistance. Lattice
-  /// coordinates within zeroTolerance of a whole number count as whole.
+  /// Finds the isolines, from which the edges of the result are made. Appends their pieces to
+  /// `out`; each piece lies in one triangle of the input. Then cuts the input along the pieces:
+  /// this gives the isoline mesh. Appends nothing before run has computed the fields.
+  ///
+  /// The tolerances prevent tiny pieces. An end of a piece moves to a corner of its triangle if
+  /// this is at most vertexSnapDistance away. At the ends of boundary edges, cornerSnapDistance is
+  /// allowed as well. Lattice coordinates within zeroTolerance of a whole number count as whole.
   void getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                           double cornerSnapDistance, double zeroTolerance);
   /// Computes the piece of a triangle on which a lattice coordinate (0 or 1) is a whole number.

@@ -145,9 +145,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// of triangles. Also returns false when a corner of the triangle is extraordinary: such a split
   /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
-  /// Computes the positions of all split points again that are not corners of triangles yet. The
-  /// result is only roughly the number of moved points: triangles without a split point are
-  /// counted, too, and the two split points of a boundary edge count as one.
+  /// Computes the positions of all split points again, except where a triangle has already been
+  /// split. Returns roughly how many they were: triangles without a split point are counted, too,
+  /// and the two split points of a boundary edge count as one.
   unsigned int recomputeSplitPoints();
 
   // extraordinary_points.cpp
@@ -197,8 +197,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   std::vector<std::vector<unsigned int>> generateSubmeshes(unsigned int depth) const;
   /// Returns the number of points that neither a triangle nor the refinement data refers to.
   unsigned int numOrphanedPoints() const;
-  /// Returns true when the levels and split points of all triangles are consistent. Prints the
-  /// first error to the standard error stream.
+  /// Returns true when the data of the refinement is consistent: the levels and split points of all
+  /// triangles fit together, no point is non-manifold, and numOrphanedPoints() is 0. Prints a
+  /// message to the standard error stream only when levels differ too much.
   ///
   /// It also returns false when the levels around a point differ by more than two. This can be
   /// correct where single triangles were refined beside a point with eight or more triangles.
@@ -402,7 +403,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   using SharedPositions = SmallArray<GroupPosition, 3>;
 
   // sqrt3_mesh.cpp
-  /// Describes one of the additional arrays: a row of the table that ownArrays() returns.
+  /// Describes one of the arrays in which this class stores the refinement: its identifier, its
+  /// format, and how it is related to other arrays. ownArrays() returns the descriptions of all of
+  /// them.
   struct OwnArray;
   static std::array<OwnArray, 8> const& ownArrays();
   RawDataArrayBase* findOwnArray(OwnArray const& row);
