@@ -60,6 +60,9 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// Reads the arrays from the chunk with this identifier. A null identifier stands for the first
   /// chunk that holds a container. Writes a line to the standard output for each multi array.
   ///
+  /// The container should be empty: call clear() first if it isn't. Arrays that the chunk doesn't
+  /// contain stay in the container. If any of them are related to each other, reading can fail.
+  ///
   /// Returns false, with nothing changed, when the chunk can't be opened. Also returns false when
   /// its content is damaged. The arrays read so far then stay, each of them complete or empty, and
   /// no array is related to another.

@@ -146,8 +146,10 @@ class SHAPEKERNEL_EXPORT TarskIO {
                      std::map<VRNFace*, math::Mat4<double>>* transforms);
   /// Links the segments of a body with their neighbours. Always returns true.
   ///
-  /// Sets `changed` to true if the body has changed; all its samples are removed then. `info` may
-  /// be null. Otherwise its entries are rearranged together with the faces.
+  /// Sets `changed` to true if the body has changed, and then removes all its samples. New links
+  /// don't count as a change where several edges lie on each other and the orientation of the faces
+  /// has decided which of them belong together. `info` may be null. Otherwise its entries are
+  /// rearranged together with the faces.
   ///
   /// `faces` selects the faces whose segments are linked; an empty set means all. With
   /// SUBDIVIDE_FACES, it selects the faces that may be cut instead, and receives their new indices.

@@ -23,8 +23,12 @@ class SHAPEKERNEL_EXPORT WireSetChunk {
 
   // The functions below are defined in info_payloads.cpp.
   void encodeWireSetInfo(WireSetInfo const& info) const;
-  /// Restores the info. If the block can't be read, the info is empty. If the block has a newer
-  /// version, the info is also marked as invalid.
+  /// Replaces the info by the stored one. If there is no block, the info becomes empty, and the
+  /// result is true.
+  ///
+  /// Returns false if the block is damaged, or if a newer version of the library has written it.
+  /// The info is empty then. In the case of a newer version it is also marked as invalid, see
+  /// isValid.
   bool decodeWireSetInfo(WireSetInfo& info) const;
 
   // The functions below are defined in config_payload.cpp.

@@ -204,13 +204,14 @@ struct RawMesh::Collapse {
   }
 
  private:
-  /// Collects edges whose neighbours must be searched anew after the collapse. Looks only at one
-  /// triangle at the removed end of the collapsed edge, and at its two edges that meet there. `e`
-  /// is the one that starts at the removed end.
+  /// Looks at one triangle that has a corner at the removed point, and collects those of its edges
+  /// that need new neighbours after the collapse. Only its two edges at this corner can need them.
+  /// `e` is the one that starts there.
   ///
-  /// With movesAll, all triangles at the removed end move to the kept end, so that most neighbours
-  /// stay neighbours. Only an edge that comes to lie on another edge at the kept end is collected.
-  /// Without movesAll, neighbours can be separated, so both edges are collected.
+  /// If all triangles at the removed point move to the kept point (movesAll), they usually stay
+  /// neighbours. Then an edge is only collected if it comes to lie on another edge at the kept
+  /// point, or shrinks to a point. If some triangles stay behind, moved ones can lose their
+  /// neighbours, so both edges are collected.
   void collectEdgesToSettle(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();
     auto const visit = [&](unsigned int f, unsigned int other) {

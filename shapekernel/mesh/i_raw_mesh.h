@@ -65,7 +65,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   static constexpr unsigned int NEIGHBOR_NONE = geometry::NEIGHBOR_NONE;
 
   /// Bits in the feature word of an edge. Applications, and operations such as remeshing, use the
-  /// other bits of the word for features of their own.
+  /// other bits of the word for features of their own. But bits 24 to 29 must never be set: points
+  /// take over the features of their edges, and in points these bits are the state, such as
+  /// POINT_BOUNDARY.
   enum FeatureFlag : unsigned int {
     TEXCOORD_CUT_0 = 0x100,  ///< the edge is a texture seam of texture-coordinate set 0
     TEXCOORD_CUT_1 = 0x200,
@@ -128,6 +130,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   // attribute has index triples, each triangle names the values at its three corners, so that a
   // point can have different values in different triangles. The promote operations also reset
   // existing index triples to the point ids of the corners.
+  //
+  // Index triples can name values that don't exist, and reading such a value is an error. Check or
+  // set the indices in these cases: in a new triangle; after createNormalIndices, if the mesh had
+  // no normals before; and after a promote operation, if the attribute has fewer values than the
+  // mesh has points.
   virtual bool hasExplicitNormalIndices() const = 0;
   virtual void promoteNormalsToIndexed() = 0;
   virtual bool createNormalIndices() = 0;
@@ -176,6 +183,10 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   // Tangent frames: a tangent and a binormal for each corner of each triangle, computed from the
   // texture coordinates of the set texUnit. A mesh has tangent frames for one set at a time.
+  //
+  // The create operations only create the arrays; calculateTangentSpace computes the frames. New
+  // triangles, including those from splits, have no frames until it is called again, with
+  // overwrite.
   virtual bool hasTangentSpaces(unsigned int texUnit) const = 0;
   virtual bool createTangentSpaces(unsigned int texUnit) = 0;
   virtual bool deleteTangentSpaces() = 0;
@@ -328,8 +339,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                                                               bool recompute) const = 0;
 
   /// Returns true when buildNeighborInfo has found neighbours, back references and point states,
-  /// and no operation has marked them as out of date since. setEdgeStart and setEdgeEnd don't mark
-  /// them. So after these two, the result can be true although the neighbours are wrong.
+  /// and no operation has marked them as out of date since.
+  ///
+  /// In two cases, the result can be true all the same: after setEdgeStart or setEdgeEnd, although
+  /// the neighbours can be wrong, and after back references or point states were deleted. In the
+  /// second case, buildNeighborInfo creates them again.
   virtual bool validNeighborInfo() const = 0;
 
   /// Returns true when edits keep neighbours, back references and point states up to date.
@@ -527,13 +541,13 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// is memory.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
-  /// Removes gaps from the memory of the back references, the lists of edges that start at each
-  /// point, after many edits. Each list gets room for at least minCapacity edges, and `extra`
-  /// entries stay free at the end.
+  /// Packs the back references (the lists of edges that start at each point) closely again. Many
+  /// edits leave gaps between these lists in memory. Each list gets room for at least minCapacity
+  /// edges. Behind the last list, room for `extra` further edges stays free.
   ///
-  /// The size of the memory in bytes becomes the smallest power of two that is greater than the
-  /// size needed. Without `shrink`, the old size is kept instead if it is sufficient and lies below
-  /// this power of two.
+  /// Afterwards, the size of the memory in bytes is a power of two: the smallest one that is
+  /// greater than needed. Only if `shrink` is false, and the memory was smaller than that but large
+  /// enough, it keeps its size.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
   /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
@@ -649,7 +663,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                            bool keepUnusedPoints, std::function<bool()> cancel) = 0;
 
   /// Does the same as mergePoints, but merges only points whose ids are among the candidates, and
-  /// texture coordinates only where their triangles share a point.
+  /// texture coordinates only where their triangles share a point. Where charts overlap in the
+  /// texture plane, some equal coordinates of one chart are not merged.
   virtual void mergePointsCandidates(std::set<unsigned int> const& candidates,
                                      float const& distance, unsigned int mergeFlags, bool compact,
                                      bool removeDegeneratedTriangles, float texCoordDistance,
@@ -709,18 +724,25 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// triangles, normals or texture coordinates are missing.
   virtual bool calculateTangentSpace(unsigned int texUnit, bool overwrite) = 0;
 
-  /// Makes the surface manifold by duplicating points. Mode 1 splits points along edges where more
-  /// than two triangles meet, and stops after a thousand copies. Mode 2 gives each fan of triangles
-  /// at a point, except one, a copy of the point; this opens the surface at edges with more than
-  /// two triangles. Mode 3 does both without opening the surface. splitPoints receives the point
-  /// from which each copy was made, with the id of the copy as the key. This point can be a copy
-  /// itself. `reporter` shows progress and may be null; it can't stop the operation.
+  /// Makes the surface manifold: gives some triangles copies of their points, so that they are no
+  /// longer connected with the other triangles there. An edge is non-manifold if more than two
+  /// triangles meet at it, or two that face opposite sides.
+  ///
+  /// Mode 1 separates the triangles at non-manifold edges into pairs, so that a closed surface
+  /// stays closed. A triangle without a partner gets a boundary edge. It stops after a thousand
+  /// copies. Mode 2 separates parts of the surface that have only a point in common. It also
+  /// separates all triangles at non-manifold edges, which opens the surface there. Mode 3 does the
+  /// same as mode 1, and then separates parts that have only a point in common.
+  ///
+  /// splitPoints receives an entry for each copy: the id of the copy as the key, and the point from
+  /// which it was made, which can be a copy itself. `reporter` shows progress and may be null; it
+  /// can't stop the operation.
   virtual void resolveNonmanifoldEdges(unsigned int mode,
                                        std::map<unsigned int, unsigned int>& splitPoints,
                                        ProgressReporter* reporter) = 0;
 
-  // Features of edges and points are bits of a word. A check for several bits returns true when any
-  // of them is set.
+  // Features of edges and points are bits of a word, of which bits 24 to 29 must never be set (see
+  // FeatureFlag). A check for several bits returns true when any of them is set.
   virtual unsigned int edgeFeature(unsigned int edge) const = 0;
   virtual bool checkEdgeFeature(unsigned int edge, FeatureFlag flag) const = 0;
   virtual bool checkEdgeFeatureNumber(unsigned int edge, unsigned char bit) const = 0;

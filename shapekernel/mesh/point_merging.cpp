@@ -233,9 +233,12 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, an unused point is removed only if it was merged into a point at the
-  // same position. joinPoints merges points only into those with lower ids. So the search is
-  // repeated at the end, among all points that any call of joinPoints has kept.
+  // With keepNonCoincident, a point that no triangle uses any more is removed only if it was merged
+  // into a point at the same position. With NO_REPEATED_TRIANGLES, points are merged in several
+  // rounds, and each round ignores the points that updated triangles use already. So the last round
+  // may have merged an unused point into one at another position, although an earlier round had
+  // kept one at the same position. Therefore, unused points are merged once more at the end, each
+  // into the nearest of all points that any round has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -291,6 +294,10 @@ bool mergeValues(CornerAttribute<T>& attribute, float distance, Cancel cancel) {
 
 /// Merges texture coordinates that lie close together, if triangles that use them have a point in
 /// common. So charts that overlap in the texture plane stay separate.
+///
+/// Each coordinate is compared only with the nearest one that was kept before. Where charts
+/// overlap, that one can belong to another chart. The coordinate is then not merged, although its
+/// own chart may have an equal one.
 bool mergeWithinCharts(CornerAttribute<Vec2<float>>& texCoords, Triples const& triangles,
                        float distance, Cancel cancel) {
   DataArray<Vec2<float>> const& values = std::as_const(texCoords).values();

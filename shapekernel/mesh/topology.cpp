@@ -237,8 +237,9 @@ bool RawMesh::buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPo
 void RawMesh::forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks) {
   Topology const topology(&triangles, nullptr);
   std::span<unsigned int> const words = neighbors.components();
-  // Degenerated triangles are connected after all others, and always anew. So their edges don't
-  // stay neighbours.
+  // Returns true for edges of degenerated triangles (with the same point at two corners), if these
+  // triangles are to be connected with the others at all. buildNeighborInfoHelper connects them
+  // last, and from scratch. So the old neighbours of these edges must be forgotten.
   auto const isLinkedLater = [&](unsigned int e) {
     return m_bIntegrateDegeneratedTrianglesIntoTopology &&
            degeneratedTriangle(triangles[edge::triangle(e)]);

@@ -9,8 +9,10 @@ namespace {
 
 using Corners = Vec3<unsigned int>;
 
-/// Compares the triangle of edge e with three corners; e starts at the first of them. Returns the
-/// orientation in which the triangle has these corners, or NOT_EXISTING.
+/// Finds out whether a triangle has the given three corners. The triangle is the one that contains
+/// the edge `e`, which must start at the first of the corners. Returns whether the other two follow
+/// in the same order (EXISTS_SAME_ORIENTATION) or in the reverse order
+/// (EXISTS_OPPOSITE_ORIENTATION). Returns NOT_EXISTING if the triangle has other corners.
 unsigned int orientation(Topology const& topology, unsigned int e, Corners const& corners) {
   unsigned int const second = topology.end(e), third = topology.end(edge::next(e));
   unsigned int found = RawMesh::NOT_EXISTING;

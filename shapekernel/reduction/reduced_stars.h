@@ -88,7 +88,9 @@ class ReducedStar {
     }
     return wedge;
   }
-  /// Return the squared distance from each position to the triangle that wedgeAt() finds for it.
+  /// Returns the squared distance from a position to the reduced star. Measures only one of the
+  /// triangles: the one in whose direction the position lies (see wedgeAt). Another triangle can be
+  /// nearer. sqrDistances does the same for two positions at once.
   double sqrDistance(Vec const& position) const;
   math::NumberPair sqrDistances(VecPair const& positions) const;
   /// Returns the index of the spoke at which the surface bends most: where the normals of the two

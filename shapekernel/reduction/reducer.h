@@ -73,9 +73,11 @@ class SHAPEKERNEL_EXPORT Reducer {
   bool prepareReduction(Array<Array<unsigned int>>& featureEdges);
 
   /// Removes points until the limits in ReduceData are reached. Appends each removal to the list,
-  /// in the order in which they happened. Returns false when the progress callback stopped the
-  /// reduction, or when prepareReduction() hasn't succeeded before. The meshes are valid in any
-  /// case.
+  /// in the order in which they happened. Can be called only once for each reducer.
+  ///
+  /// Returns false when the progress callback stopped the reduction. Also returns false, and does
+  /// nothing, when prepareReduction() hasn't succeeded before, or when reduce() was called already.
+  /// The meshes are valid in any case.
   bool reduce(Array<RemovalData>& removals);
 
   /// Frees the memory that the reduction needed, and removes the marks of texture seams from the

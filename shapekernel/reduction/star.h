@@ -12,8 +12,10 @@
 
 namespace pxg::geometry {
 
-/// Evaluates and removes points, one after the other. A Reducer uses the same object for all of its
-/// points.
+/// Finds out how a point can be removed from a mesh at the least cost, and removes it. The object
+/// holds the data of one point at a time. Each Reducer has two such objects, which it uses for one
+/// point after the other: a RegularStar for points inside of the surface, and a BoundaryStar for
+/// points on a border.
 class SHAPEKERNEL_EXPORT Star : public StarHistory {
  public:
   virtual ~Star() = default;

@@ -58,8 +58,9 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   /// Computes the positions of the neighbours and their distances from the point. Returns false
   /// when a coordinate is not finite.
   bool measureRing();
-  /// Measures the triangles around the point, and the outer triangles, which share an edge with
-  /// these. Returns false when the normal of an outer triangle is unknown.
+  /// Computes the areas and normals of the triangles around the point. Also computes the normals of
+  /// the outer triangles: those on the other side of the edges opposite to the point. Returns false
+  /// when an outer triangle has almost no area, because its normal is unknown then.
   bool measureTriangles();
   /// Chooses the neighbour into which the point would move, given its index. Measures the triangles
   /// that would remain after this collapse, unless they are already measured.

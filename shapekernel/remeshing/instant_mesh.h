@@ -108,7 +108,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   using VectorPair = std::pair<Vec3<double>, Vec3<double>>;
 
-  // instant_mesh.cpp
+  // Defined in instant_mesh.cpp:
   InstantMesh();
   /// The copy shares the input mesh and the result mesh with the original.
   InstantMesh(InstantMesh const& other);
@@ -180,38 +180,41 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   }
   std::vector<Vec3<double>> const& fieldPositions() const { return finestLevel().fieldPositions; }
 
-  // input_analysis.cpp
-  /// Sets the input mesh. It must have neighbours and one normal for each point. Marks the edges
-  /// that the result must follow with edge feature 2 in the input mesh itself.
+  // Defined in input_analysis.cpp:
+  /// Sets the mesh that run will remesh. The mesh is not copied. With a crease angle, or with
+  /// followBoundaries, the edges that the result must follow are marked in it, with edge feature 2.
   ///
-  /// Returns false, and changes nothing, when the mesh lacks any of these or when its normals have
-  /// indices of their own, as in tessellations and hulls. For such meshes call deleteNormalIndices,
-  /// deleteNormals and generateNormals(180, false) first. When buildHierarchy is false, the fields
-  /// are not smoothed.
+  /// The mesh needs neighbours (see buildNeighborInfo) and one normal for each point. Returns
+  /// false, and changes nothing, if it lacks these. Tessellations and hulls have separate normals
+  /// for the corners of each triangle instead. To use such a mesh, call its functions
+  /// deleteNormalIndices, deleteNormals and generateNormals(180, false) first.
+  ///
+  /// buildHierarchy should be true: otherwise the fields, which give the edges of the result their
+  /// directions and positions, are not smoothed.
   bool init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy);
 
-  // fields/feature_points.cpp
+  // Defined in fields/feature_points.cpp:
   /// Stores the positions of all points on boundaries of the mesh and on edges between its faces.
   /// Stores nothing if the mesh has no neighbours. In the mode ONLY_REMEMBERED, if no target edge
   /// length is set, the mean length of these edges becomes the target edge length.
   void rememberFeaturePoints(RawMesh const& mesh);
 
-  // pre_subdivision.cpp
+  // Defined in pre_subdivision.cpp:
   /// Halves the edges that are longer than the given length, until none is left. Edges that can't
   /// be split stay long, such as those at which more than two triangles meet. No edge is halved if
   /// the mesh would get more points than it can hold. Half the target edge length or less suits the
   /// remesher best. Removes triangles that refer to missing points.
   static void preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length);
-  // collapses/pure_quad_mesh.cpp
+  // Defined in collapses/pure_quad_mesh.cpp:
   /// Divides the faces of the result so that all of them are quads: each quad into four, each
   /// single triangle into three. The edges become half as long, so set twice the wanted edge length
   /// before run. Does nothing when all faces are quads already.
   void makePureQuadMesh();
-  // obj_dump.cpp
+  // Defined in obj_dump.cpp:
   /// Writes the mesh as a Wavefront OBJ file. Returns false when the file can't be written.
   static bool dumpObj(RawMesh const& mesh, char const* path);
 
-  // fields/field_symmetry.cpp
+  // Defined in fields/field_symmetry.cpp:
   // A direction q at a point with normal n stands for all its rotations around n by multiples of
   // 180, 90 or 60 degrees. The number 2, 4 or 6 in the name of a function tells how many rotations
   // there are.
@@ -305,7 +308,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
     void pop() { --depth; }
   };
 
-  // instant_mesh.cpp
+  // Defined in instant_mesh.cpp:
   /// Returns false when there is no input, when the edge length is invalid, or when it is so small
   /// that the result would have more points than a mesh can hold.
   bool canRun() const;
@@ -320,11 +323,11 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// target edge length.
   WorkingFrame workingFrame() const;
 
-  // input_analysis.cpp
+  // Defined in input_analysis.cpp:
   /// Drops the triangles that the caller has removed from the input mesh since init.
   void forgetRemovedTriangles();
 
-  // fields/field_hierarchy.cpp
+  // Defined in fields/field_hierarchy.cpp:
   void build();
   /// Fills the next coarser level by merging pairs of neighbouring vertices. Returns true when no
   /// pair could be merged.
@@ -332,13 +335,13 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void doPointSegmentation(std::vector<WeightedNeighborVertex*> const& neighborStarts,
                            std::size_t n, std::vector<std::vector<unsigned int>>& segments) const;
 
-  // fields/feature_lines.cpp
+  // Defined in fields/feature_lines.cpp:
   void markFeatureEdges();
   void findConstraintChains();
   void constrainToChains();
   void propagateConstraints();
 
-  // fields/field_optimization.cpp
+  // Defined in fields/field_optimization.cpp:
   /// Sets the fields to their start values and deletes the previous result.
   void resetSolution();
   void initRandomTangents(std::vector<Vec3<double>>& q, std::vector<Vec3<double>> const& n) const;
@@ -352,21 +355,21 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   void propagatePositionFieldToLowerLevel(HierarchyLevel const& coarse, HierarchyLevel& fine);
   void propagateOrientationFields();
 
-  // fields/lattice_coordinates.cpp
+  // Defined in fields/lattice_coordinates.cpp:
   void computeTexCoords();
   void projectPositionsOntoInputMesh(HierarchyLevel& level);
 
-  // collapses/split_points.cpp
+  // Defined in collapses/split_points.cpp:
   void computeSplitPoints();
 
-  // collapses/lattice_points.cpp
+  // Defined in collapses/lattice_points.cpp:
   /// Appends a position on the triangle for each lattice point that lies on the triangle, or beside
   /// it within the tolerance. The position is the point of the triangle nearest to the lattice
   /// point. The tolerance is given in units of the edge length. The type is the optimization type.
   static void computeSplitPointsOfTriangle(double tolerance, std::vector<Vec3<double>>& out,
                                            Triangle const& triangle, int type);
 
-  // collapses/triangle_splitting.cpp
+  // Defined in collapses/triangle_splitting.cpp:
   void splitTriangles();
   /// Applies the keepFeaturePointsMode to the working mesh: on borders and feature lines, marks
   /// points at remembered positions as split points. In the mode ONLY_REMEMBERED, all other points
@@ -382,10 +385,10 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// point beside an edge is moved onto that edge.
   Vec3<unsigned int> getSplitData(Vec3<float>& p, unsigned int triangle) const;
 
-  // collapses/missed_split_points.cpp
+  // Defined in collapses/missed_split_points.cpp:
   void insertMissedSplitPoints();
 
-  // collapses/edge_collapsing.cpp
+  // Defined in collapses/edge_collapsing.cpp:
   void collapseEdges();
   /// Returns true when one end of the edge can be merged into the other. If keepEnd is true, the
   /// end of the edge stays, otherwise its start. All split points around the removed point must lie
@@ -398,7 +401,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                                  bool checkNormals) const;
   void doEdgeCollapse(unsigned int edge, bool keepStart);
 
-  // collapses/target_paths.cpp
+  // Defined in collapses/target_paths.cpp:
   void processTargetPathRec(std::list<TargetEdgePath>& paths,
                             PathRecursionStack<TargetEdgePath>& pathStack,
                             PathRecursionStack<VisitedPIds>& visitedStack, unsigned int edge,
@@ -423,13 +426,13 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// exists.
   TargetPathLists collectTargetPaths(float maxLength, std::vector<KnownPaths>& known);
 
-  // collapses/edge_flipping.cpp
+  // Defined in collapses/edge_flipping.cpp:
   void maximizeAngles();
 
-  // fields/feature_points.cpp
+  // Defined in fields/feature_points.cpp:
   void distributeAssociatedPoints();
 
-  // collapses/distance_minimization.cpp
+  // Defined in collapses/distance_minimization.cpp:
   void minimizeDist();
   /// Returns the largest distance between the two triangles of a quad and the input near them. It
   /// is measured at the edges of all input triangles that have one of the given input points as a
@@ -443,7 +446,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                                 std::array<Vec3<float>, 6> const& vectors,
                                 std::vector<unsigned int> const& inputPoints, bool flipped) const;
 
-  // collapses/quad_pairing.cpp
+  // Defined in collapses/quad_pairing.cpp:
   void markQuadDiagonals();
 
   std::shared_ptr<RawMesh> m_inputMesh;

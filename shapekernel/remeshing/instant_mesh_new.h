@@ -79,7 +79,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// one crossing point to the next.
   using EdgeSet = std::vector<Chain>;
 
-  // instant_mesh_new.cpp
+  // Defined in instant_mesh_new.cpp:
   InstantMeshNew();
   /// The copy shares the input, the result and the isoline mesh with the original, but has its own
   /// graph.
@@ -95,11 +95,14 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// its faces into triangles.
   void buildUndirectedLineSegmentMesh();
 
-  // isolines/isoline_pieces.cpp
-  /// Appends the pieces of all isolines, and makes the isoline mesh. Appends nothing if the fields
-  /// have not been computed by run. Ends of pieces are moved to a corner of their triangle within
-  /// vertexSnapDistance, and to the ends of boundary edges within cornerSnapDistance. Lattice
-  /// coordinates within zeroTolerance of a whole number count as whole.
+  // Defined in isolines/isoline_pieces.cpp:
+  /// Finds the isolines, from which the edges of the result are made. Appends their pieces to
+  /// `out`; each piece lies in one triangle of the input. Then cuts the input along the pieces:
+  /// this gives the isoline mesh. Appends nothing before run has computed the fields.
+  ///
+  /// The tolerances prevent tiny pieces. An end of a piece moves to a corner of its triangle if
+  /// this is at most vertexSnapDistance away. At the ends of boundary edges, cornerSnapDistance is
+  /// allowed as well. Lattice coordinates within zeroTolerance of a whole number count as whole.
   void getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                           double cornerSnapDistance, double zeroTolerance);
   /// Computes the piece of a triangle on which a lattice coordinate (0 or 1) is a whole number.
@@ -114,7 +117,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   unsigned int adjustIsolinePointToInputMesh(unsigned int triangle, Vec3<float>& point,
                                              double vertexSnapDistance, EdgeParameters& parameters);
 
-  // isolines/isoline_graph.cpp
+  // Defined in isolines/isoline_graph.cpp:
   /// Adds the pieces of one kind to the graph. The new graph edges follow edges of the isoline
   /// mesh.
   void addIsolineSegments(std::vector<IsolineSegment> const& pieces, int kind);
@@ -130,7 +133,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   // The following operations join points of the graph along edges of the isoline mesh. A dangling
   // point is a point with only one edge, the loose end of a line.
 
-  // isolines/loose_lines.cpp
+  // Defined in isolines/loose_lines.cpp:
   /// Joins dangling points to the border within maxDistance. The line must meet the border at an
   /// angle of at least maxAngleDeg degrees.
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
@@ -143,7 +146,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Removes all chains that end in a dangling point.
   void deleteLooseIsolineSegments();
 
-  // isolines/gap_filling.cpp
+  // Defined in isolines/gap_filling.cpp:
   /// Joins pairs of dangling points that lie within the radius and are nearest to each other.
   void fillGapBetweenLooseIsolineSegments(LineSegmentMeshBVH& bvh, float radius);
   /// Joins crossing points to the nearest point within the radius on a line that doesn't pass
@@ -154,7 +157,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Marks all points with more than two edges as crossing points.
   void completeCrossingPoints();
 
-  // isolines/edge_sets.cpp
+  // Defined in isolines/edge_sets.cpp:
   /// Divides the edges of the graph into edge sets, replacing the old sets. An edge set is the line
   /// from one crossing point or dangling point to the next, and becomes one edge of the result. A
   /// closed line without such points belongs to no set. Reverses edges where needed, so that each
@@ -175,7 +178,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Removes edge sets that end in a dangling point, and repeats this until no such set is left.
   void removeLooseEdgeSets();
 
-  // isolines/edge_set_collapse.cpp
+  // Defined in isolines/edge_set_collapse.cpp:
   /// Collapses an edge set: moves all points of its first chain into the end point of the chain,
   /// and removes edges and sets that became duplicates. Returns the number of removed edges and of
   /// removed sets. The keys of the other sets that changed are inserted into `touched`.
@@ -194,7 +197,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void collapseShortBoundaryEdgeSets();
   void collapseShortInteriorEdgeSets();
 
-  // isolines/mesh_faces.cpp
+  // Defined in isolines/mesh_faces.cpp:
   /// Replaces edges of the graph that don't lie on an edge of the isoline mesh by paths along that
   /// mesh. Afterwards only the ends of chains, and points where paths branch, are crossing points.
   void alignLineSegmentsWithEdgeSets();
@@ -239,7 +242,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// rememberFeaturePoints.
   static constexpr unsigned int RESULT_CORNER = 1;
 
-  // instant_mesh_new.cpp
+  // Defined in instant_mesh_new.cpp:
   /// Returns the frame in which the graph is built. Its origin is the centre of the input, and in
   /// its unit the target edge length is 8 to 16.
   WorkingFrame extractionFrame() const;
@@ -247,7 +250,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   void extract();
   void cleanGraph();
 
-  // isolines/isoline_graph.cpp
+  // Defined in isolines/isoline_graph.cpp:
   static std::shared_ptr<LineSegmentMesh> emptyGraph();
   void buildGraph(std::vector<IsolineSegment> const& pieces, LineSegmentMeshBVH& bvh);
   void markCorners();
@@ -285,10 +288,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Returns true when an edge at the point belongs to one of the edge sets.
   bool touchesSets(unsigned int p, std::set<unsigned int> const& sets) const;
 
-  // isolines/gap_filling.cpp
+  // Defined in isolines/gap_filling.cpp:
   bool isWeakCrossing(unsigned int p) const;
 
-  // isolines/edge_sets.cpp
+  // Defined in isolines/edge_sets.cpp:
   EdgeSet* findEdgeSet(unsigned int key) {
     return key < m_edgeSets.size() && m_edgeSets[key] ? &*m_edgeSets[key] : nullptr;
   }
@@ -313,7 +316,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Removes the edges of a chain from the graph. Returns how many of them still existed.
   unsigned int removeEdges(Chain const& chain);
 
-  // isolines/edge_set_collapse.cpp
+  // Defined in isolines/edge_set_collapse.cpp:
   enum class Survivor { NONE, START, END };
   template <typename Choose>
   void collapseEdgeSets(std::vector<unsigned int> const& first, double longest, Choose choose);
@@ -324,7 +327,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// largest for a point where creases end, meet or bend sharply.
   unsigned int creaseRank(unsigned int p) const;
 
-  // isolines/mesh_faces.cpp
+  // Defined in isolines/mesh_faces.cpp:
   bool isOutline(unsigned int meshEdge) const;
   /// Walks around a face and calls visit(e) for each half-edge on its outline. Starts at the first
   /// outline edge in the list of triangles. Returns false when visit does, when there is no
@@ -332,7 +335,7 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   template <typename Visit>
   bool walkAround(std::vector<unsigned int> const& triangles, Visit visit) const;
 
-  // isolines/face_polygons.cpp
+  // Defined in isolines/face_polygons.cpp:
   std::vector<Polygon> collectFaces();
   void cutIntoQuads(std::vector<Polygon>& faces);
   void makeResult(std::vector<Polygon> const& faces);

@@ -63,8 +63,15 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
 
   // smoothing.cpp
 
-  /// Smooths the result numPasses times. Each pass creates a new field and deletes the blocks of
-  /// the previous one. Always returns 0.
+  /// Smooths the result numPasses times. This moves the surface outwards and fills narrow gaps.
+  /// Afterwards, the values inside of solids are no distances any more: with a single pass, -1
+  /// becomes about -2.8.
+  ///
+  /// Smoothing only lowers values. One pass moves a flat wall outwards by up to a quarter of a
+  /// voxel, two passes by more than half a voxel, and four passes by about two voxels. A value
+  /// stays the same if any voxel at most three steps away has no distance.
+  ///
+  /// Each pass creates a new field and deletes the blocks of the previous one. Always returns 0.
   int smoothResult(int numPasses);
 
  protected:

@@ -104,18 +104,20 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   void registerMultithreadedClient(void* address) const {
     registerMultithreadedClient(BlocksToCompressKey(address));
   }
-  // Remove a client, which is a registered thread or address. Blocks that the client still pins
-  // stay pinned until updateCompression is called without an argument or with the address of the
-  // field.
+  // End the registration of a client: a thread or an address that was given to
+  // registerMultithreadedClient. Blocks that it has pinned stay pinned, and so uncompressed. They
+  // belong to the field itself from then on: updateCompression unpins them when it is called with
+  // the address of the field, or without an argument.
   void unregisterMultithreadedClient(std::thread::id const& thread) const {
     unregisterMultithreadedClient(BlocksToCompressKey(thread));
   }
   void unregisterMultithreadedClient(void* address) const {
     unregisterMultithreadedClient(BlocksToCompressKey(address));
   }
-  // Unpin all blocks that a registered thread or address has pinned, so that they can be packed.
-  // Threads that aren't registered pin blocks for the field itself: to unpin these, pass the
-  // address of the field. Below compression level 2, the functions do nothing.
+  // Unpin the blocks that one client has pinned by reading or writing voxels, so that they can be
+  // compressed again. Pass the registered thread or address. Threads that aren't registered pin
+  // blocks for the field itself: to unpin those, pass the address of the field. Below compression
+  // level 2, these functions do nothing.
   void updateCompression(std::thread::id thread) const {
     updateCompression(BlocksToCompressKey(thread));
   }

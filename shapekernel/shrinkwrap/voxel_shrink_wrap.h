@@ -46,8 +46,10 @@ struct VoxelShrinkWrapConfig {
   /// While the wrap moves into inner voids, it doesn't enter gaps narrower than this. With 0, it
   /// enters all gaps.
   float blockingGapSize = 0;
-  /// The wrap moves into inner voids by this distance. Then it moves back out of the voids that are
-  /// deeper than this distance. In the result, only these deeper voids are closed.
+  /// The hull follows the walls of hollows up to this depth, even if their openings are narrower
+  /// than holeSize. Deeper hollows are closed at their openings. To find out how deep they are, the
+  /// wrap moves into all of them by this distance, and back out where it hasn't reached the end.
+  /// With 0, all of them are closed.
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;

@@ -77,6 +77,9 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   /// or NaN, or when all triangles around it have been removed because of holes. A vertex is added
   /// wherever two segments cross. Afterwards, the remaining vertices are numbered 0, 1, 2, ...
   /// again, in the same order as before.
+  ///
+  /// With fewer than three finite vertices, nothing is triangulated. Vertices at the same position
+  /// then both stay, and all vertices keep their old numbers.
   void delaunay(double scaleX, double scaleY);
   void delaunay() { delaunay(1, 1); }
 

@@ -240,8 +240,10 @@ unsigned int Sqrt3Mesh::takeRingPoint(RingPosition const& at) {
   return p;
 }
 
-/// Releases the ring point that a triangle has used as its split point, and removes rings that are
-/// no longer used. The first two rings around each extraordinary vertex are never removed.
+/// Ends the use of `point` as the split point of a triangle. The point lies in a ring around an
+/// extraordinary vertex, at which other than six triangles meet. If no triangle uses the last ring
+/// around this vertex any more, deletes that ring, then the one before it if that isn't used
+/// either, and so on. The first two rings always stay.
 void Sqrt3Mesh::leaveRing(unsigned int t, unsigned int point) {
   removePointFromStencilBackRefs(point);
   setStencilSize(point, NO_STENCIL);

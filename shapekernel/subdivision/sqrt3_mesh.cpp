@@ -1,5 +1,7 @@
-// Creates, copies and finds the data of the mesh: the additional arrays and the members that are
-// stored in no array.
+// Manages the memory of a Sqrt3Mesh. Most data of the refinement, such as the level of each
+// triangle, is stored in additional arrays of the mesh. This file creates these arrays, and finds
+// them again after the mesh was copied or read from a file. It also copies and deletes the data
+// that isn't in arrays.
 
 #include "shapekernel/subdivision/sqrt3_mesh.h"
 

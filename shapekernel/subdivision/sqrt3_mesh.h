@@ -68,7 +68,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   static ArrayID const ID_TRI_CHILDREN;
   static ArrayID const ID_TRI_PARENT;
 
-  // sqrt3_mesh.cpp
+  // Defined in sqrt3_mesh.cpp:
   /// Creates an empty mesh. Unlike RawMesh, it always has points, triangles and neighbours,
   /// whatever the flags say.
   explicit Sqrt3Mesh(int flags = 0);
@@ -131,7 +131,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   int maxLevel() const { return m_maxLevel; }
   void setMaxLevel(int level) { m_maxLevel = level; }
 
-  // split_points.cpp
+  // Defined in split_points.cpp:
   /// Prepares the mesh for refinement, with the present triangles as level 0. Removes points
   /// without triangles. If any triangle refers to a missing point, the mesh can't be refined
   /// afterwards.
@@ -145,15 +145,15 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// of triangles. Also returns false when a corner of the triangle is extraordinary: such a split
   /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
-  /// Computes the positions of all split points again that are not corners of triangles yet. The
-  /// result is only roughly the number of moved points: triangles without a split point are
-  /// counted, too, and the two split points of a boundary edge count as one.
+  /// Computes the positions of all split points again, except where a triangle has already been
+  /// split. Returns roughly how many they were: triangles without a split point are counted, too,
+  /// and the two split points of a boundary edge count as one.
   unsigned int recomputeSplitPoints();
 
-  // extraordinary_points.cpp
+  // Defined in extraordinary_points.cpp:
   unsigned int recomputeIrregularSplitPoints();
 
-  // stencil_gathering.cpp
+  // Defined in stencil_gathering.cpp:
   /// Returns the points whose positions were computed from this one.
   EdgeList stencilBackRefs(unsigned int p) const { return std::as_const(*m_stencilBackRefs)[p]; }
   /// Returns the position of point i of a stencil: the points from which the position of a new
@@ -164,7 +164,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     return (*m_positions)[s[static_cast<unsigned int>(i)]];
   }
 
-  // adaptive_subdivision.cpp
+  // Defined in adaptive_subdivision.cpp:
   /// Refines every triangle.
   ///
   /// Returns false when initSubdivision has not prepared the triangles, or when more than two
@@ -175,7 +175,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// everything refined until then can be undone with rollbackSqrt3Subdivision.
   bool subdivide(unsigned int t);
 
-  // rollback.cpp
+  // Defined in rollback.cpp:
   bool hasSqrt3SubdivisionRollbackData() const { return !m_log.empty(); }
   /// Returns the record of the last refinement, or an empty one if there is none. Refining one
   /// triangle adds one record. Refining the whole mesh adds one for each triangle.
@@ -186,7 +186,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// none, or when a part could not be undone because later refinements depend on it.
   bool rollbackSqrt3Subdivision();
 
-  // subdivision_checks.cpp
+  // Defined in subdivision_checks.cpp:
   /// Computes one normal for each point and stores it in the mesh.
   void computeVertexNormals();
   /// Computes the mean normal of the triangles around a point. Returns false for a point without
@@ -197,8 +197,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   std::vector<std::vector<unsigned int>> generateSubmeshes(unsigned int depth) const;
   /// Returns the number of points that neither a triangle nor the refinement data refers to.
   unsigned int numOrphanedPoints() const;
-  /// Returns true when the levels and split points of all triangles are consistent. Prints the
-  /// first error to the standard error stream.
+  /// Returns true when the data of the refinement is consistent: the levels and split points of all
+  /// triangles fit together, no point is non-manifold, and numOrphanedPoints() is 0. Prints a
+  /// message to the standard error stream only when levels differ too much.
   ///
   /// It also returns false when the levels around a point differ by more than two. This can be
   /// correct where single triangles were refined beside a point with eight or more triangles.
@@ -211,7 +212,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   using RawMesh::splitTriangle;
 
  protected:
-  // sqrt3_mesh.cpp
+  // Defined in sqrt3_mesh.cpp:
   using RawMesh::copyMembers;
   virtual void copyMembers(Sqrt3Mesh const& other);
   void updateInternalArrayPointers() override;
@@ -261,7 +262,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     addVerticesToLinkLevel(a, b, level);
   }
 
-  // split_points.cpp
+  // Defined in split_points.cpp:
   Vec3<float> computeRegularSplitPoint(unsigned int t, RegularStencil& s);
   /// Computes the two points that split a boundary edge into three, and adds them to p1 and p2,
   /// which must be zero before. d receives the ids of four successive boundary points, from which
@@ -270,7 +271,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
                                          unsigned int* d) const;
   void removeSplitPoint(unsigned int t);
 
-  // extraordinary_points.cpp
+  // Defined in extraordinary_points.cpp:
   // An extraordinary vertex is a point inside the surface at which other than six triangles meet.
   // The functions below compute rings of points around such a vertex v, each ring from the one
   // before it. `group` is the index in m_ringGroups of all rings around v, and h is the index of a
@@ -299,7 +300,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
     return stencilSize(v) == EXTRAORDINARY ? stencilPoint(v, 1) : NO_ID;
   }
 
-  // stencil_gathering.cpp
+  // Defined in stencil_gathering.cpp:
   /// Finds the twelve points in and around a triangle from which its split point is computed: the
   /// stencil of the triangle. Returns true when some of them are missing.
   bool computeRegularStencil(unsigned int t, RegularStencil& s);
@@ -337,7 +338,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void addPointToStencilBackRefs(unsigned int p, unsigned int v);
   void removePointFromStencilBackRefs(unsigned int v);
 
-  // adaptive_subdivision.cpp
+  // Defined in adaptive_subdivision.cpp:
   /// Refines a triangle. Returns false when the triangle doesn't have the given level any more, or
   /// when it can't be refined.
   bool subdivide(unsigned int t, unsigned int level);
@@ -352,14 +353,14 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   unsigned int flipEdge(unsigned int e, unsigned int level, bool undo);
   void subdivideFlipEdge(unsigned int e);
 
-  // rollback.cpp
+  // Defined in rollback.cpp:
   bool unsubdivide(Vec2<unsigned int> const& inserted);
   bool unsubdivideBoundary(Vec2<unsigned int> const& inserted);
   void restoreTriangle(Vec2<unsigned int> const& inserted);
   void restoreBoundaryTriangle(unsigned int e, unsigned int level);
   void subdivideUnflipEdge(unsigned int e);
 
-  // subdivision_checks.cpp
+  // Defined in subdivision_checks.cpp:
   bool consistencyCheckTri(unsigned int t) const;
 
  private:
@@ -401,8 +402,10 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   };
   using SharedPositions = SmallArray<GroupPosition, 3>;
 
-  // sqrt3_mesh.cpp
-  /// Describes one of the additional arrays: a row of the table that ownArrays() returns.
+  // Defined in sqrt3_mesh.cpp:
+  /// Describes one of the arrays in which this class stores the refinement: its identifier, its
+  /// format, and how it is related to other arrays. ownArrays() returns the descriptions of all of
+  /// them.
   struct OwnArray;
   static std::array<OwnArray, 8> const& ownArrays();
   RawDataArrayBase* findOwnArray(OwnArray const& row);
@@ -465,7 +468,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   unsigned int appendTriangle(Vec3<unsigned int> const& corners, unsigned int whole);
   void dropTriangle(unsigned int t);
 
-  // split_points.cpp
+  // Defined in split_points.cpp:
   void setUpStart();
   bool hasAllCorners() const;
   void removeUnusedPoints();
@@ -473,7 +476,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   unsigned int pointAlongBoundary(unsigned int e, bool ahead) const;
   void dropSplitPoint(unsigned int p);
 
-  // extraordinary_points.cpp
+  // Defined in extraordinary_points.cpp:
   void createFirstRings();
   void mergeSharedRingPoints();
   std::vector<Vec3<float>> computeRing(unsigned int v, ExtraStencil const& before) const;
@@ -484,18 +487,18 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void forEachListOfRingPoint(ExtraStencil const& before, unsigned int i, F f) const;
   SharedPositions findSharedPositions(Vec3<unsigned int> const& corners) const;
 
-  // stencil_gathering.cpp
+  // Defined in stencil_gathering.cpp:
   void leaveStencilList(unsigned int p, unsigned int v);
   unsigned int findOuterPoint(unsigned int e, unsigned int corner, unsigned int level);
 
-  // adaptive_subdivision.cpp
+  // Defined in adaptive_subdivision.cpp:
   void reserveForStep();
   bool splitInThree(unsigned int t, unsigned int level);
   bool flipOuterEdge(unsigned int t, unsigned int level);
   void makeBoundarySplitPoints(unsigned int e, unsigned int center);
   void makeSplitPointsAround(unsigned int p);
 
-  // rollback.cpp
+  // Defined in rollback.cpp:
   bool undoLastRecord();
   void unflipAround(unsigned int p, unsigned int level, unsigned int except);
 

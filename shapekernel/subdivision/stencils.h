@@ -106,7 +106,8 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
 
  private:
   std::vector<unsigned int> m_points;
-  // Ids of the points with their indices, sorted.
+  // A copy of the ids in m_points, sorted so that offset() finds them quickly, each with its index
+  // in m_points. Empty for small rings, and after a change of m_points.
   std::vector<std::pair<unsigned int, unsigned int>> m_sortedIndices;
   unsigned int m_numRefs = 0;
 };

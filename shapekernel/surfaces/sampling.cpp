@@ -34,11 +34,13 @@ void appendSteps(Array<double>& parameters, double t, double step, int count) {
   for (int k = 0; k < count; ++k, t += step) parameters[first + k] = t;
 }
 
-/// Divides the knot intervals between two parameters into steps. countOf(interval) returns the
-/// number of steps for a whole interval.
+/// Divides the range from `start` to `end` into steps. Each knot interval is divided separately, so
+/// that there is a sample at each knot. countOf(interval) returns the number of steps for a whole
+/// interval. If only a part of an interval lies in the range, it gets fewer steps accordingly. At
+/// least two steps are made in each interval.
 ///
-/// If `parameters` isn't null, appends the parameters at which the steps begin, and finally `end`.
-/// Returns the total number of steps, but counts one step less for each interval except the last.
+/// If `parameters` isn't null, appends the start of each step, and finally `end`. Returns a
+/// slightly smaller number than that of the steps: one less for each interval except the last.
 template <typename CountOf>
 int sampleRange(std::span<double const> knots, double start, double end, double epsilon,
                 CountOf countOf, Array<double>* parameters) {

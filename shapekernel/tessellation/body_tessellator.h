@@ -124,7 +124,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // tessellation_run.cpp
   /// Runs the tessellation even if there is a global mesh already. Returns false after a cancel,
-  /// and when there are more or fewer meshes than faces.
+  /// and when there are more or fewer meshes than faces. For a body without faces, does nothing and
+  /// returns true.
   bool tessellate(ThreadPool* pool) const;
 
   // surface_sampling.cpp, row_sampling.cpp

@@ -199,8 +199,10 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));
   }
-  // At the border of the domain no other cell continues the triangles. So the full distance between
-  // the border and its chords counts there, even where the border only bends sideways.
+  // The triangles of a cell have straight sides, but on the surface these sides can bend. Between
+  // two cells, a bend to the side does no harm: what the triangles of one cell leave uncovered,
+  // those of the other cell cover. At the border of the domain there is no other cell. So bends in
+  // all directions count there.
   auto const measureOutline = [&](Line const& side, double& bend) {
     distance = std::max(distance, side.distToChord());
     bend = std::max(bend, side.bend([](Vec3<double> const& offset) { return offset.length(); }));

@@ -44,9 +44,12 @@ struct GridParts {
 };
 
 /// Returns into how many parts each interval between sample lines has to be divided, so that all
-/// triangles are close enough to the surface. The numbers are as small as possible, and at most 8
-/// even if that isn't enough. They are only estimated from bendU, bendV and twist of the given
-/// cells, so the new grid has to be measured again.
+/// triangles are close enough to the surface: at most 8 parts, even if that isn't enough.
+///
+/// The numbers are small, but not always the smallest possible. The search takes the cells one
+/// after the other, the worst first, and divides each in the direction that helps more. The
+/// distances after the division are only estimated from bendU, bendV and twist, so the new grid has
+/// to be measured again.
 GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows);
 
 }  // namespace pxg::geometry

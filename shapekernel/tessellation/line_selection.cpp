@@ -181,7 +181,9 @@ class BodyTessellator::SampleSelection {
         splitAtBreaks ? findBreaks(m_row, count, m_tessellator.m_config.minConsideredCurvature())
                       : Indices{0, count};
     for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
-      // Each section ends at the last fine sample before the next break. This sample is selected.
+      // Selects the samples between this break (a place where the curvature changes strongly) and
+      // the next one. `end` is the last fine sample before the next break. It is always selected,
+      // so that no chord leads from the inside of one section into the next.
       int const first = breaks[b], end = breaks[b + 1] - 1;
       double const longest = longestBetween(first, end);
       if (longest > 0) {

@@ -259,8 +259,9 @@ class BodyTessellator::SurfaceSampling {
     return true;
   }
 
-  /// Returns requests for all surface rows that aren't marked as done in one direction, and marks
-  /// them.
+  /// Returns a request for each surface row (surfaces side by side that are sampled together) that
+  /// still has to be processed in one direction. These are the rows whose surfaces aren't marked in
+  /// `done` yet. Marks them there.
   std::vector<RowRequest> requestRows(Directions<BitField>& done, bool alongV) {
     std::vector<RowRequest> rows;
     if (done[alongV].checkSetAll()) return rows;

@@ -5,7 +5,8 @@
 // distances can't tell which of them belong together. In this case these rules decide, one after
 // the other:
 //
-//   - The two sides of a seam always belong together.
+//   - Two edges that begin and end at the same positions belong together, unless there is a third.
+//   - The two sides of a seam belong together.
 //   - Normals tell which faces have a solid between them. Those faces belong together.
 //   - Where edges are only close to each other, or faces are flipped, a loop that already has some
 //     links shows how its face is oriented. Its other segments are linked to faces that agree with
@@ -114,7 +115,7 @@ class NeighborSearch {
 
   using Matches = std::vector<Match>;  // sorted by distance, the closest first
 
-  /// Applies the first three rules to the given matches. The first round skips segments with
+  /// Applies all rules but the last to the given matches. The first round skips segments with
   /// several matches that are only close to each other. In the second round, such a segment is
   /// linked if one match is clearly closer than the others.
   bool linkMatches(Matches const& matches) {

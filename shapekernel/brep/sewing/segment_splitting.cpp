@@ -246,8 +246,9 @@ class SplitSearch {
     }
   }
 
-  /// Removes points at which a knot line of this segment's own face ends as well. The knot line of
-  /// the other face continues in this face, so no corner is needed there.
+  /// Removes those places from m_found at which the segment needn't be split. It is split where a
+  /// knot line of another face ends on it, unless a knot line of its own face ends at the same
+  /// place: the two lines then continue each other.
   void dropSharedKnots(Segment const& segment) {
     std::vector<Point> own;
     for (unsigned int const group : m_found) {

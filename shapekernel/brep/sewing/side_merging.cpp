@@ -4,6 +4,9 @@
 // pieces. Each run of such pieces is replaced by one straight segment. The segments of the
 // neighbour along the run are replaced by one segment, too. The two new segments aren't linked; the
 // next search for neighbours does that.
+//
+// Pieces stay as they are if their neighbours lie inside the domain of the other face, as on a
+// trimmed face.
 
 #include <optional>
 #include <unordered_set>

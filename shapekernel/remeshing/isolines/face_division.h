@@ -75,7 +75,8 @@ class FaceDivision {
   unsigned int m_face = 0;            // number of the current face
   std::vector<unsigned int> m_faces;  // for each triangle, the number of its face
   DisjointSets m_groups;              // used to find connected triangles
-  // One edge of each outline that is too short to have corners.
+  // Outlines of the current face that have no corner and are shorter than m_length, as around tiny
+  // holes. Each is represented by one of its edges.
   std::vector<unsigned int> m_smallOutlines;
   std::vector<OutlinePosition> m_positions;  // for each point, its position on the outlines
   std::vector<Record> m_records;             // for each point, the result of the last search

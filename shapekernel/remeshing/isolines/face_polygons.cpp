@@ -173,9 +173,10 @@ struct PolygonTriangles {
     corners.push_back(NO_ID);
     positions.push_back((positions[i] + positions[j] + positions[first] + positions[second]) *
                         0.25f);
-    // Where a polygon touches itself, the two triangles at the edge i-j can have the same graph
-    // point as their third corner. Then the new edges from the added point to these two corners
-    // would coincide. So one of these edges is divided, too.
+    // A polygon can touch itself, so that two of its corners are the same graph point. If these are
+    // the third corners of the two triangles at the edge i-j, the added point now has two edges to
+    // the same graph point. In the result they would be one edge with four triangles. So one of
+    // them is divided by another point.
     if (corners[first] != NO_ID && corners[first] == corners[second]) divide(middle, second);
   }
 };
