@@ -70,7 +70,7 @@ class SHAPEKERNEL_EXPORT Body {
   // NORMALIZE_TRIM_SURFACE.
   static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;
 
-  // body.cpp
+  // Defined in body.cpp:
   Body();
   /// Copies the faces. The copies are linked with each other like their sources, but not with other
   /// bodies.
@@ -127,7 +127,7 @@ class SHAPEKERNEL_EXPORT Body {
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
-  // face_list.cpp
+  // Defined in face_list.cpp:
   void deleteFace(unsigned int index);
   void deleteFace(Face* face);
   /// Deletes the faces with the given indices. newIndices receives the new index of every old face,
@@ -148,10 +148,10 @@ class SHAPEKERNEL_EXPORT Body {
   /// Does nothing and returns false: merging isn't implemented.
   bool mergeUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces);
 
-  // body_copy.cpp
+  // Defined in body_copy.cpp:
   void copyFaces(Body& destination, Array<unsigned int> const& indices) const;
 
-  // face_sets.cpp
+  // Defined in face_sets.cpp:
   /// Moves faces into cutBody, whose former contents are deleted. Afterwards the faces that remain
   /// in this body have no links to faces outside of it. newIndices receives the new index of every
   /// old face, or 0xFFFFFFFF for moved ones.
@@ -167,14 +167,14 @@ class SHAPEKERNEL_EXPORT Body {
   /// takeOverLinks, links to other bodies are moved from the original faces to their copies.
   Array<Body*> separateFaceSets(bool takeOverLinks) const;
 
-  // body_equality.cpp
+  // Defined in body_equality.cpp:
   /// Returns whether both bodies have the same number of faces, and the faces with equal indices
   /// have the same shape and trimming.
   bool isEqual(Body const& other, double tolerance) const;
   bool isEqual(Body const& other, double tolerance, std::vector<unsigned int> const& faces,
                std::vector<unsigned int> const& otherFaces) const;
 
-  // sewing/segment_neighbors.cpp
+  // Defined in sewing/segment_neighbors.cpp:
   /// Links trim segments that are the same edge in space: segments of two adjacent faces, or the
   /// two sides of a seam. Where several edges lie on each other, distances can't tell which two
   /// belong together, so the orientation of the faces decides.
@@ -198,7 +198,7 @@ class SHAPEKERNEL_EXPORT Body {
   /// those of other bodies.
   void invalidateNeighborSegmentsOfFace(int faceIndex, FaceSet const& faces);
 
-  // sewing/surface_neighbors.cpp
+  // Defined in sewing/surface_neighbors.cpp:
   /// Links surfaces that touch along whole sides of their domains. Returns whether any link
   /// changed.
   bool determineSurfaceNeighbors(double const& tolerance, FaceSet const& faces);
@@ -218,25 +218,25 @@ class SHAPEKERNEL_EXPORT Body {
                           bool acrossUSides,
                           std::map<Surface const*, unsigned int> const* groups) const;
 
-  // sewing/side_merging.cpp
+  // Defined in sewing/side_merging.cpp:
   /// Joins consecutive segments that lie on the same side of the domain into one segment, in the
   /// outer loops of faces. If the segments have neighbours, the neighbours are joined into one
   /// segment, too. The two new segments aren't linked with each other; the next search for
   /// neighbours does that. Returns whether anything changed.
   bool mergeSegmentsOnDomainBoundaries(FaceSet const& faces);
 
-  // body_normalize.cpp
+  // Defined in body_normalize.cpp:
   /// Normalizes all faces in the steps that the NORMALIZE bits in `mode` select. When surfaces are
   /// cut down, faces whose loops lie outside of their surface are deleted.
   void normalize(unsigned int const& mode);
 
-  // body_orientation.cpp
+  // Defined in body_orientation.cpp:
   /// Flips faces until linked faces agree about which side is outside. The largest group of faces
   /// that already agree isn't flipped. With sameShellOnly, links between different shells are
   /// ignored. Returns the indices of the flipped faces.
   Array<unsigned int> fixOrientation(bool sameShellOnly);
 
-  // sewing/duplicate_faces.cpp
+  // Defined in sewing/duplicate_faces.cpp:
   /// Finds faces that cover the same region of the same shape. Returns a set of face indices for
   /// each group of equal faces. The first face of a group is left out unless includeReference is
   /// set. Faces without loops, and faces with almost no area, are never reported.
@@ -249,7 +249,7 @@ class SHAPEKERNEL_EXPORT Body {
                                 ProgressReporter* reporter) const;
   bool deleteDuplicateFaces(double tolerance, ProgressReporter* reporter);
 
-  // body_cleanup.cpp
+  // Defined in body_cleanup.cpp:
   /// Deletes faces whose area is not larger than minArea; see Face::isDegenerated. Returns the
   /// indices that they had.
   Array<int> deleteEmptyFaces(double const& minArea);
@@ -264,7 +264,7 @@ class SHAPEKERNEL_EXPORT Body {
   void forceClosedTrimmingLoops(double tolerance);
   void fixClosedCornerLoops();
 
-  // sewing/face_subdivision.cpp
+  // Defined in sewing/face_subdivision.cpp:
   /// Cuts untrimmed faces until they meet their neighbours corner to corner. Equal faces that lie
   /// on each other, as between touching solids, are deleted instead. Returns whether any face was
   /// cut.
@@ -289,7 +289,7 @@ class SHAPEKERNEL_EXPORT Body {
  protected:
   struct FaceCopyMaps;
 
-  // body.cpp
+  // Defined in body.cpp:
   void buildFaceIdxMap();
   /// Updates the entries of the map from faces to indices, for the faces from index `first` on.
   void updateFaceIdxMap(std::size_t first);
@@ -308,7 +308,7 @@ class SHAPEKERNEL_EXPORT Body {
   /// stays, the removed face gets a copy of the surface.
   void release(std::span<SmartPtr<Face> const> faces);
 
-  // body_copy.cpp
+  // Defined in body_copy.cpp:
   void copy(Body const& source, Array<unsigned int> const& indices);
   // The three functions below link copied faces with each other like their sources. `maps` records
   // which copy was made of each surface, segment and sample. The first function is called for each
@@ -324,16 +324,16 @@ class SHAPEKERNEL_EXPORT Body {
   /// Copies the transforms of the shells that these faces belong to.
   void copyShellTransforms(Body const& source, std::vector<SmartPtr<Face>> const& faces);
 
-  // sewing/segment_points.cpp
+  // Defined in sewing/segment_points.cpp:
   void fillSegmentEndPointsTree(TrimLoopSegmentPointTree& tree, FaceSet const& faces,
                                 bool skipLinkedSegments, bool withNormals,
                                 bool boundaryKnotPoints) const;
 
-  // sewing/surface_neighbors.cpp
+  // Defined in sewing/surface_neighbors.cpp:
   unsigned int checkSurfaceAdjacency(Surface const* a, int sideA, Surface const* b, int sideB,
                                      double& sqrDeviation, double const& tolerance) const;
 
-  // sewing/segment_splitting.cpp
+  // Defined in sewing/segment_splitting.cpp:
   /// Splits segments that have no neighbour. Splits them where segments of other faces end on them
   /// or, with boundaryKnotPoints, where knot lines of other faces end on them.
   ///
@@ -349,7 +349,7 @@ class SHAPEKERNEL_EXPORT Body {
                              FaceSet const& faces, double normalAngle, bool boundaryKnotPoints,
                              bool splitAtG1Breaks);
 
-  // sewing/duplicate_faces.cpp
+  // Defined in sewing/duplicate_faces.cpp:
   /// Returns whether surface b covers the region of surface a that is inside the box of its face's
   /// outer loop. Only the middle half of this region is tested. With compareBoxes, the boxes of
   /// both surfaces in space have to be equal as well.
@@ -358,7 +358,7 @@ class SHAPEKERNEL_EXPORT Body {
   bool checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
                               bool compareBoxes) const;
 
-  // sewing/face_subdivision.cpp
+  // Defined in sewing/face_subdivision.cpp:
   /// Adds faces to `selection`: the face of the segment `seed`, and faces that are reached from
   /// there by crossing one face after the other. Each face is crossed from the side where it is
   /// entered to the opposite side. Only the face of `seed` is crossed to the given `side`.
@@ -368,7 +368,7 @@ class SHAPEKERNEL_EXPORT Body {
   bool subdivideUntrimmedFacesGrowSelection(FaceSet& selection, TrimLoopSegment* seed, int side,
                                             double tolerance, FaceSet& faces, int depth);
 
-  // sewing/face_cutting.cpp
+  // Defined in sewing/face_cutting.cpp:
   /// Cuts the faces once at the corners of their neighbours. The pieces are appended to the body
   /// and added to `faces`. Returns whether any face was cut.
   ///
@@ -377,7 +377,7 @@ class SHAPEKERNEL_EXPORT Body {
   bool subdivideUntrimmedFacesIter(std::map<unsigned int, SmartPtr<TrimLoop>>& savedLoops,
                                    double tolerance, double endPointTolerance, FaceSet& faces);
 
-  // sewing/split_propagation.cpp
+  // Defined in sewing/split_propagation.cpp:
   void propagateSplitValues(std::list<SurfaceArrayPropagateData>& records, Surface const* surface,
                             std::list<double> const& values, bool valuesAreV,
                             FaceSet const& faces) const;
@@ -395,10 +395,10 @@ class SHAPEKERNEL_EXPORT Body {
   mutable double m_nurbsG1MaxAngle = ParametricBase::m_g1MaxAngle;
 };
 
-// body_equality.cpp
+// Defined in body_equality.cpp:
 SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Body const& body);
 
-// split_propagation.cpp
+// Defined in split_propagation.cpp:
 /// Continues the cuts of the surface `source` in all other surfaces of `records`. The records are
 /// the surfaces of one surface row, in order.
 ///

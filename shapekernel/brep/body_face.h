@@ -15,7 +15,8 @@ namespace pxg::geometry {
 
 class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
  public:
-  // body_face.cpp
+  // Defined in body_face.cpp:
+
   // Copies share nothing with their source. A face made by the copy constructor belongs to no body.
   // Assignment doesn't change which body a face belongs to.
   Face(Face const& other);
@@ -41,7 +42,7 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   void changeOrientation(bool inU) override;
   void clearSamples(unsigned int samples) const override;
 
-  // uv_cuts.cpp
+  // Defined in uv_cuts.cpp:
   TrimLoop* uvCutSegments() { return m_uvCutSegments.get(); }
   TrimLoop const* uvCutSegments() const { return m_uvCutSegments.get(); }
   /// Replaces the loop of UV cuts. Intervals and UV set indices stay as they are.

@@ -49,7 +49,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   static constexpr int BOXES_3D = 2;
   static constexpr int ALL_BOXES = 0xFF;
 
-  // face.cpp
+  // Defined in face.cpp:
   /// Creates a face with an empty surface and no loops.
   Face();
   /// Copies the face with its surface and loops. The copied surface and segments have no
@@ -106,7 +106,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// surface and for all segments.
   void limitKnotMultiplicity(double const& tolerance);
 
-  // face_boxes.cpp
+  // Defined in face_boxes.cpp:
   /// Returns the box of loop 0 in the domain, or the box of the whole domain when there are no
   /// loops.
   BoundingBox<Vec2<double>> const& boundingBox2D() const;
@@ -118,12 +118,12 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// such as BOXES_2D.
   virtual void invalidateBoundingBox(int const& boxes) const;
 
-  // face_memory.cpp
+  // Defined in face_memory.cpp:
   virtual void clearSamples(unsigned int samples) const;
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
-  // face_domain.cpp
+  // Defined in face_domain.cpp:
   /// Returns whether the face has a single loop, which runs along the four sides of the domain.
   bool hasDefaultTrimmingLoop() const;
   void computeHasDefaultTrimmingLoop(double const& tolerance) const;
@@ -146,7 +146,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// in the domain, are both moved to the point half way between them.
   void adjustSegmentEndPoints(double const& tolerance);
 
-  // face_orientation.cpp
+  // Defined in face_orientation.cpp:
   /// Flips the normal of the face by reversing the parameter u or v of its surface. The loops keep
   /// their shape in space.
   virtual void changeOrientation(bool inU);
@@ -158,13 +158,14 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   /// or the face was reversed.
   bool fixOrientation(bool segmentsOnly);
 
-  // loop_area.cpp
+  // Defined in loop_area.cpp:
   /// Corrects corners of loop 0 on a collapsed side of the domain (a side that is a single point in
   /// space). Where two straight segments meet on such a side, each of them is moved so that it
   /// reaches the side at a right angle.
   void fixClosedCornerLoop();
 
-  // sewing/segment_match.cpp
+  // Defined in sewing/segment_match.cpp:
+
   // The functions below test whether two curves are the same edge. They return the numbers of
   // adjacency::Result: 0 when the curves differ, 1 when the curves run in opposite directions, and
   // 2 when they run in the same direction. With numSamples below 3 they compare only the lengths
@@ -185,19 +186,19 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   static int checkEquality(DomainCurve const* curveA, DomainCurve const* curveB,
                            double const& tolerance, int numSamples);
 
-  // segment_links.cpp
+  // Defined in segment_links.cpp:
   /// Checks each link of the face's segments. Where the two segments still run along each other,
   /// corrects the flag that tells whether the faces agree in orientation; otherwise removes the
   /// link.
   void fixCorruptSegmentNeighbors(double const& tolerance);
 
  protected:
-  // face.cpp
+  // Defined in face.cpp:
   void copy(Face const& other);
   /// Sets the face that loop.face() returns. It may be null.
   static void setFaceOfLoop(TrimLoop& loop, Face* face);
 
-  // face_domain.cpp
+  // Defined in face_domain.cpp:
   /// Maps the domain of the surface and all curves in it to the unit square. Does nothing when the
   /// domain is the unit square already.
   void mapToUnitSquare(double epsilon);
@@ -228,7 +229,7 @@ class SHAPEKERNEL_EXPORT Face : public ParametricBase {
   mutable BoundingBox<Vec2<double>> m_boundingBox2D;
 };
 
-// face_dump.cpp
+// Defined in face_dump.cpp:
 SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Face const& face);
 
 }  // namespace pxg::geometry

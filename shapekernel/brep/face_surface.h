@@ -28,7 +28,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   void copyWithoutStuff(NURBSSurface const& surface);
   ~Surface() override;
 
-  // face_surface.cpp
+  // Defined in face_surface.cpp:
   /// Returns a copy with the same shape and samples, but without neighbours.
   SmartPtr<Surface> getCopy() const;
   /// Returns the face that the surface belongs to, or null. Several faces may share a surface; then
@@ -77,7 +77,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   bool const& changeOrientOfSamplesU() const { return m_changeOrientOfSamples[0]; }
   bool const& changeOrientOfSamplesV() const { return m_changeOrientOfSamples[1]; }
 
-  // face_boxes.cpp
+  // Defined in face_boxes.cpp:
   using NURBSSurface::computeBoundingBox3D;
   /// Returns the box in space of the region of the surface that lies over a box in the domain. The
   /// result is empty when the box in the domain is narrower than the tolerance.
@@ -87,7 +87,7 @@ class SHAPEKERNEL_EXPORT Face::Surface final : public NURBSSurface, public Share
   /// the surface calls this.
   void invalidateBoundingBox(int boxes) const override;
 
-  // face_memory.cpp
+  // Defined in face_memory.cpp:
   /// Clears the samples of this surface and of all surfaces in the two surface rows through it.
   void clearSamples() const;
   void clearOwnSamples() const;

@@ -9,7 +9,8 @@ namespace pxg::geometry {
 
 class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
  public:
-  // trim_loop.cpp
+  // Defined in trim_loop.cpp:
+
   // Copies hold the same segment objects as their source. The segments still name the source as
   // their loop.
   TrimLoop(TrimLoop const&) = default;
@@ -32,7 +33,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   TrimLoopSegment* createSegment();
   void setSegment(int const& i, TrimLoopSegment* segment);
 
-  // face_boxes.cpp
+  // Defined in face_boxes.cpp:
   BoundingBox<Vec2<double>> const& boundingBox2D() const;
   /// Returns the box of all segments in space. The box is computed with the tolerance of the first
   /// call and then kept until the loop changes; tolerances of later calls have no effect.
@@ -40,11 +41,12 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   /// Marks the boxes of the loop as outdated, and those of its segments and its face.
   virtual void invalidateBoundingBox(int const& boxes) const;
 
-  // face_memory.cpp
+  // Defined in face_memory.cpp:
   virtual unsigned int sizeInMemory(bool withCaches) const;
   virtual void compactMemory();
 
-  // loop_editing.cpp
+  // Defined in loop_editing.cpp:
+
   // Remove a segment from the loop and unlink it from its neighbour. The segments before and after
   // it aren't moved, so a gap remains.
   void deleteSegment(int const& i);
@@ -62,7 +64,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   /// when the widths of their ranges already add up to 1.
   void normalize();
 
-  // loop_direction.cpp
+  // Defined in loop_direction.cpp:
   /// Reverses the direction of the loop: each segment, and the order of the segments.
   void swapDirection();
   /// Sets orientationOk to whether the loop runs in the right direction: counter-clockwise for
@@ -79,7 +81,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   /// Deletes each segment that is the same curve as the one before it.
   void deleteEqualSegments();
 
-  // loop_gaps.cpp
+  // Defined in loop_gaps.cpp:
   /// Deletes segments that are shorter on the surface than minLength, and joins the ends next to
   /// them. Segments on a collapsed side of the domain stay, because the loop needs them. Returns
   /// whether any were deleted.
@@ -91,12 +93,12 @@ class SHAPEKERNEL_EXPORT Face::TrimLoop final : public Shared {
   /// the tolerance.
   void forceClosed(double tolerance);
 
-  // loop_area.cpp
+  // Defined in loop_area.cpp:
   /// Returns whether the loop encloses no more than this area on the surface.
   bool isDegenerated(double minArea) const;
 
  protected:
-  // loop_editing.cpp
+  // Defined in loop_editing.cpp:
   /// Does nothing: intersecting segments stay as they are.
   void trimIntersectingSegments();
 

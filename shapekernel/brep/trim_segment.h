@@ -30,7 +30,8 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment3D final : public NURBSCurve<Vec4<
 class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<double>>,
                                                        public Shared {
  public:
-  // trim_segment.cpp
+  // Defined in trim_segment.cpp:
+
   // Copy the shape, the loop and the neighbour. The copy uses the same 3D curve as its source, and
   // its samples share their points in space with the samples of the source.
   TrimLoopSegment(TrimLoopSegment const& other);
@@ -84,7 +85,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   /// stored samples and the 3D curve keep their direction.
   void swapDirection() override;
 
-  // segment_links.cpp
+  // Defined in segment_links.cpp:
   /// Returns true when this segment and its neighbour run in opposite directions in space. Then the
   /// two faces agree about which side is outside.
   bool hasNeighborSameOrientation() const { return m_sameOrientation; }
@@ -96,7 +97,7 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   void setNeighbor(TrimLoopSegment* other);
   void setNeighbor(TrimLoopSegment* other, bool const& sameOrientation);
 
-  // face_boxes.cpp
+  // Defined in face_boxes.cpp:
   BoundingBox<Vec2<double>> const& boundingBox2D() const { return boundingBox(); }
   /// Returns the box of the segment in space, computed from samples of the segment. The box is
   /// computed with the tolerance of the first call and then kept until the segment changes;
@@ -108,11 +109,11 @@ class SHAPEKERNEL_EXPORT Face::TrimLoopSegment final : public NURBSCurve<Vec3<do
   /// Marks the boxes of the segment as outdated, and those of its loop and its face.
   void invalidateBoundingBox(int boxes) const override;
 
-  // face_memory.cpp
+  // Defined in face_memory.cpp:
   unsigned int sizeInMemory(bool withCaches) const override;
   void compactMemory() override;
 
-  // sewing/segment_match.cpp
+  // Defined in sewing/segment_match.cpp:
   /// Returns the largest angle, in degrees, between the normals of the two linked faces along the
   /// segment. Returns -1 when there is no neighbour or the segment is too short to tell.
   /// neighborNormals receives the normals of the neighbour's surface.

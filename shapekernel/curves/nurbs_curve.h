@@ -73,7 +73,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   NURBSCurve(int degree, V const* points, int numKnots, double const* knots,
              int const* multiplicities);
 
-  // The functions below are defined in detail/definition.h.
+  // Defined in detail/definition.h:
 
   // Set the degree, control points, weights and knots. The multiplicities determine how many
   // control points there must be: see numDefinedPoints. If the arguments are invalid, the curve
@@ -181,7 +181,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void setNurbsPointEpsilon(double epsilon) const { m_nurbsPointEpsilon = epsilon; }
   void setNurbsG1MaxAngle(double degrees) const;
 
-  // The functions below are defined in detail/features.h.
+  // Defined in detail/features.h:
 
   // Evaluation features: data computed in advance that makes evaluation faster. Every edit updates
   // the features that are on.
@@ -200,13 +200,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// endEdit.
   void updateStuff() const;
 
-  // The functions below are defined in detail/definition.h.
-
+  // Defined in detail/definition.h:
   /// Marks the bounding box as outdated if the lowest bit of `flags` is set. All other bits are
   /// ignored.
   virtual void invalidateBoundingBox(int flags) const;
 
-  // The functions below are defined in detail/evaluation.h.
+  // Defined in detail/evaluation.h:
 
   // Compute the point at the parameter t, and its first and second derivative. On a periodic curve,
   // a t outside the knots is first moved between the first and the last knot, by multiples of the
@@ -261,8 +260,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     return findKnot(t, knots(), tolerance);
   }
 
-  // The functions below are defined in detail/features.h.
-
+  // Defined in detail/features.h:
   /// Returns how many chords of equal parameter length are needed so that they stay within
   /// `tolerance` of the curve on a knot interval.
   int numSamplesForInterval(int interval, double tolerance) const;
@@ -271,8 +269,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// straight line in the domain may be curved on the surface.
   int surfaceCurveNumSamplesForInterval(int interval, double tolerance) const;
 
-  // The functions below are defined in detail/definition.h.
-
+  // Defined in detail/definition.h:
   /// Returns the bounding box of the control points. It may be larger than the curve.
   BoundingBox<Point> const& boundingBox() const;
   /// Sets the flag isClosed, and returns it. A curve counts as closed if it is clamped at both ends
@@ -280,7 +277,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// are multiplied by their weights before they are compared.
   bool checkAndSetClosed(double tolerance);
 
-  // The functions below are defined in detail/projection.h.
+  // Defined in detail/projection.h:
 
   // Finds the point of the curve that is closest to the query point, and returns it and its
   // parameter t.
@@ -308,7 +305,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   static bool intersect(double& s, double& t, NURBSCurve const& a, NURBSCurve const& b,
                         double tolerance);
 
-  // The functions below are defined in detail/arc_length.h.
+  // Defined in detail/arc_length.h:
 
   // Return the arc length from t0 to t1, or of the whole domain. The curve is replaced by a
   // polyline, which is refined until its length changes by no more than the tolerance. The first
@@ -354,7 +351,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     arcLengthParametrization(parameters, pieceStarts, step, tolerance, cutAtCorners);
   }
 
-  // The functions below are defined in detail/editing.h.
+  // Defined in detail/editing.h:
 
   // Insertion and removal of knots. Insertion keeps the shape. It never raises a multiplicity above
   // the degree, or above degree + 1 at the end knots.
@@ -393,7 +390,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// stays.
   void normalizeWeights();
 
-  // The functions below are defined in detail/cutting.h.
+  // Defined in detail/cutting.h:
 
   // Cut the curve. trimSide removes the part before or after t, trimRange keeps the part from a to
   // b, and split returns the parts before and after t. The remaining curve keeps its parameters. If
@@ -413,7 +410,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   static NURBSCurve concat(NURBSCurve const& first, NURBSCurve const& second,
                            bool skipEndPointTest);
 
-  // The functions below are defined in detail/factories.h.
+  // Defined in detail/factories.h:
 
   // Create a curve with the domain [t0, t1]. If the arguments are invalid, the result is empty.
   static NURBSCurve createLine(Point const& p0, Point const& p1, double t0, double t1);
@@ -442,8 +439,7 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                                       Array<Point> const& tangents,
                                       Array<Vec2<double>> const& handleLengths);
 
-  // The functions below are defined in detail/fitting.h.
-
+  // Defined in detail/fitting.h:
   /// Creates a curve of cubic pieces that passes within the tolerance of every point. If straight
   /// lines are enough, the result is a polyline.
   static NURBSCurve createFittingSpline(Array<Point> const& points, double tolerance);

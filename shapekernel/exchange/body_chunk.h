@@ -31,20 +31,21 @@ struct AuxLineStrips;
 
 class SHAPEKERNEL_EXPORT BodyChunk {
  public:
-  // The functions below are defined in body_payload.cpp.
+  // Defined in body_payload.cpp:
   void encodeBody(Body const& body, bool multiChunk) const;
   /// Restores the body. Its old contents are removed first, so it is empty if the block can't be
   /// read.
   bool decodeBody(Body& body) const;
 
-  // The functions below are defined in info_payloads.cpp.
+  // Defined in info_payloads.cpp:
   void encodeBodyInfo(BodyInfo const& info, bool multiChunk) const;
   /// Restores the info. If the block can't be read, the info is empty and marked as invalid.
   bool decodeBodyInfo(BodyInfo& info) const;
 
-  // The functions below are defined in line_strips.cpp. They store the lines of a face in its
-  // FaceInfo. The flags select kinds of lines that are neither written nor read, but stay as they
-  // are.
+  // Defined in line_strips.cpp:
+
+  // Store and restore the lines of a face in its FaceInfo. The flags select kinds of lines that are
+  // neither written nor read, but stay as they are.
   static constexpr unsigned int KEEP_ISOLINES = 1;
   static constexpr unsigned int KEEP_LINES = 2;
   static constexpr unsigned int KEEP_UV_CUTS = 4;
@@ -63,16 +64,16 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   static int numIsolinesOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
   static int numUvCutsOfAuxillaryLineStrips(BodyInfo::FaceInfo const& faceInfo);
 
-  // The functions below are defined in sample_payloads.cpp. Parameters are stored as floats. Before
-  // a body with restored samples is tessellated, call Body::clearSamples(3). Otherwise its mesh may
-  // have gaps.
+  // Defined in sample_payloads.cpp:
+
+  // Store and restore the samples of a body. Parameters are stored as floats. Before a body with
+  // restored samples is tessellated, call Body::clearSamples(3). Otherwise its mesh may have gaps.
   void encodeSamples(Body const& body, bool multiChunk) const;
   bool decodeSamples(Body& body) const;
   void encodeArcLengthParams(Body const& body) const;
   bool decodeArcLengthParams(Body& body) const;
 
-  // The functions below are defined in uv_payloads.cpp.
-
+  // Defined in uv_payloads.cpp:
   /// Arrays of floats that belong to the host application, which also chooses the keys of the map.
   using UvArrays = std::map<unsigned int, std::vector<std::vector<float>>>;
   void encodeBodyUvs(UvArrays const& uvs, bool multiChunk) const;
@@ -88,8 +89,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   void encodeReferenceUVs(Body const& body) const;
   bool decodeReferenceUVs(Body& body) const;
 
-  // The functions below are defined in config_payload.cpp.
-
+  // Defined in config_payload.cpp:
   /// Stores the distances, lengths, angles and qualities of tessellation settings. Settings of a
   /// face are only stored if they differ from those of the body.
   void encodeTessConfig(TessellatorConfig const& bodyConfig,
@@ -103,7 +103,7 @@ class SHAPEKERNEL_EXPORT BodyChunk {
   bool decodeTessConfig(TessellatorConfig& bodyConfig,
                         std::map<unsigned int, TessellatorConfig>& faceConfigs) const;
 
-  // The functions below are defined in body_chunk.cpp.
+  // Defined in body_chunk.cpp:
 
   // Return the compressed bytes of a block. If there is no block, they return null and set
   // multiChunk to true.

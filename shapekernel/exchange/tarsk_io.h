@@ -105,8 +105,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
     bool subdivisionArg4 = false;
   };
 
-  // The functions below are defined in tarsk_io.cpp.
-
+  // Defined in tarsk_io.cpp:
   /// Creates a converter. `body` or `wireSet` may be null if nothing will be converted to it.
   TarskIO(Body* body, WireSet* wireSet, unsigned int flags);
 
@@ -134,8 +133,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
   /// it.
   VRNTrimLoopSegment* inputVRNTrimLoopSegment(Face::TrimLoopSegment* segment) const;
 
-  // The functions below are defined in body_conversion.cpp.
-
+  // Defined in body_conversion.cpp:
   /// Converts faces, appends them to the body, and then repairs the whole body. Sets the faceIndex
   /// of each record.
   ///
@@ -159,7 +157,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
                                                  DetermineNeighborsOptions const& options,
                                                  ProgressReporter* reporter);
 
-  // The functions below are defined in batch_conversion.cpp.
+  // Defined in batch_conversion.cpp:
 
   // Conversions of several bodies or curve sets. Null entries are skipped.
   //
@@ -187,15 +185,14 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static void convertCurveSetsMT(std::vector<std::shared_ptr<VrnWireSetInfo>> const& infos,
                                  ProgressReporter* reporter);
 
-  // The functions below are defined in intake.cpp.
-
+  // Defined in intake.cpp:
   /// Returns whether a grid of homogeneous control points is plausible: no point lies extremely far
   /// from its neighbours, and all weights have the same sign. Points are listed row by row; u
   /// changes fastest.
   static bool checkForReasonableSurfaceControlPoints(Vec4<double> const* points, unsigned int numU,
                                                      unsigned int numV);
 
-  // The functions below are defined in interchange.cpp.
+  // Defined in interchange.cpp:
 
   // Free everything that a list owns, but not the list itself.
   static void deleteVRNFaceList(VRNFaceList* list);
@@ -204,7 +201,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
   static void deleteVRNFace(VRNFace* face);
 
  protected:
-  // The functions below are defined in intake.cpp.
+  // Defined in intake.cpp:
 
   // Fill a surface, a segment or a wire from its record. If the record can't be used, the output
   // stays empty.
@@ -216,7 +213,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
 
   static void convertCurve3D(WireSet::Wire* wire, VRNCurve3D const* input);
 
-  // The functions below are defined in interchange.cpp.
+  // Defined in interchange.cpp:
   static void deleteVRNSurface(VRNSurface* surface);
   static void deleteVRNTrimLoop(VRNTrimLoop* loop);
   static void deleteVRNTrimLoopSegment(VRNTrimLoopSegment* segment);
@@ -233,8 +230,7 @@ class SHAPEKERNEL_EXPORT TarskIO {
     VRNTrimLoopSegment* input;
   };
 
-  // The function below is defined in body_conversion.cpp.
-
+  // Defined in body_conversion.cpp:
   /// Implements the public function convertToBody. useThreads is false for conversions that already
   /// run on a thread pool. The result doesn't depend on it.
   bool convertToBody(VRNFaceList const* faces, std::map<VRNFace*, unsigned int> const& shellIds,

@@ -15,13 +15,13 @@ class TessellatorConfig;
 
 class SHAPEKERNEL_EXPORT WireSetChunk {
  public:
-  // The functions below are defined in wire_payload.cpp.
+  // Defined in wire_payload.cpp:
   void encodeWireSet(WireSet const& wireSet) const;
   /// Restores the wire set. Its old contents are removed first, so it is empty if the block can't
   /// be read.
   bool decodeWireSet(WireSet& wireSet) const;
 
-  // The functions below are defined in info_payloads.cpp.
+  // Defined in info_payloads.cpp:
   void encodeWireSetInfo(WireSetInfo const& info) const;
   /// Replaces the info by the stored one. If there is no block, the info becomes empty, and the
   /// result is true.
@@ -31,13 +31,13 @@ class SHAPEKERNEL_EXPORT WireSetChunk {
   /// isValid.
   bool decodeWireSetInfo(WireSetInfo& info) const;
 
-  // The functions below are defined in config_payload.cpp.
+  // Defined in config_payload.cpp:
   void encodeTessConfig(TessellatorConfig const& config,
                         std::map<unsigned int, TessellatorConfig> const& wireConfigs) const;
   bool decodeTessConfig(TessellatorConfig& config,
                         std::map<unsigned int, TessellatorConfig>& wireConfigs) const;
 
-  // The functions below are defined in wire_set_chunk.cpp.
+  // Defined in wire_set_chunk.cpp:
 
   // Return the compressed bytes of a block, or null if there is none.
   unsigned char const* compressedWireSet() const;

@@ -1,8 +1,7 @@
 // The triangle mesh. Points, triangles, each attribute and the neighbours of edges are stored in
 // separate arrays.
 //
-// This header is a table of contents. A comment with the name of a source file says where the
-// operations below it are defined. What they do is explained in i_raw_mesh.h.
+// This header is a table of contents. What the operations do is explained in i_raw_mesh.h.
 //
 // Static operations work on the arrays that are passed to them. These are either the arrays of the
 // points, or those of a texture-coordinate set, in which texture coordinates take the place of
@@ -101,8 +100,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
     return t.x == t.y && t.y == t.z;
   }
 
-  // raw_mesh.cpp
-
+  // Defined in raw_mesh.cpp:
   /// Creates an empty mesh. createFlags is a combination of CreateFlags and says which arrays it
   /// has.
   explicit RawMesh(int createFlags = 0);
@@ -113,7 +111,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   ~RawMesh() override;
   void clear() override;
 
-  // array_creation.cpp
+  // Defined in array_creation.cpp:
   bool hasPoints() const override;
   bool createPoints() override;
   bool deletePoints() override;
@@ -188,7 +186,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool deleteArray(ArrayID const& id);
   bool deleteMultiArray(ArrayID const& id);
 
-  // element_access.cpp
+  // Defined in element_access.cpp:
   void setNumColorComponents(unsigned int count, unsigned int set) override;
   unsigned int textureUnitForTangentSpace() const override;
   unsigned int numPoints() const override;
@@ -326,13 +324,13 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                               unsigned int i2) override;
   void setBinormal(unsigned int binormal, Vec3<float> const& value) override;
 
-  // search_trees.cpp
+  // Defined in search_trees.cpp:
   SearchTree<Vec3<float>> createPointTree(int maxLeafSize) const override;
   SearchTree<Vec3<float>> createNormalTree(int maxLeafSize) const override;
   SearchTree<Vec2<float>> createTexCoordTree(unsigned int set, int maxLeafSize) const override;
   SearchTree<Vec4<float>> createColorTree(unsigned int set, int maxLeafSize) const override;
 
-  // edge_access.cpp
+  // Defined in edge_access.cpp:
   unsigned int findEdge(unsigned int const& start, unsigned int const& end) const override;
   void findEdges(Array<unsigned int>& edges, unsigned int const& start,
                  unsigned int const& end) const override;
@@ -407,7 +405,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                         unsigned int const& end, Triples const* triangles,
                         EdgeLists const* backRefs);
 
-  // features.cpp
+  // Defined in features.cpp:
   void setUpdatePointStateFeatureMask(unsigned int mask) override;
   unsigned int getUpdatePointStateFeatureMask() override;
   bool checkUpdatePointStateForEdgeFeature(unsigned int flags) override;
@@ -446,10 +444,10 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void setPointPinned(unsigned int point, bool pinned) override;
   bool pointPinned(unsigned int point) const override;
 
-  // fan_iterator.cpp
+  // Defined in fan_iterator.cpp:
   std::shared_ptr<IFanIterator> fanStart(unsigned int const& point) const override;
 
-  // topology.cpp
+  // Defined in topology.cpp:
   bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks) override;
   /// Finds neighbours, back references and point states unless they are valid. Uses the threads of
   /// `pool`. When `pool` is null, the calling thread does all the work.
@@ -462,7 +460,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   static void updatePointState(Triples const* neighbors, Words* states, Triples const* edgeFeatures,
                                unsigned int point, EdgeList const& backRefs);
 
-  // neighbor_upkeep.cpp
+  // Defined in neighbor_upkeep.cpp:
   unsigned int addTriangle(Vec3<unsigned int> const& corners) override;
   unsigned int addTriangle(unsigned int a, unsigned int b, unsigned int c) override;
   void reserveBackRefs(unsigned int total, Array<int> const& capacities) override;
@@ -481,7 +479,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                                                EdgeLists* backRefs, Words* states,
                                                Triples const* edgeFeatures);
 
-  // degenerated_triangles.cpp
+  // Defined in degenerated_triangles.cpp:
   void uniqueTrianglesSingleSided() override;
   void removeDegenerated() override;
   static std::set<unsigned int> getDegeneratedTriangles(Triples const* triangles);
@@ -491,7 +489,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                                           Triples const* triangles, Triples* neighbors,
                                           EdgeLists* backRefs);
 
-  // texcoord_topology.cpp
+  // Defined in texcoord_topology.cpp:
   EdgeList texCoordBackRefs(unsigned int texCoord, unsigned int set) const override;
   bool buildTexCoordBackRefs(unsigned int set) override;
   bool validTexCoordNeighborInfo(unsigned int set) const override;
@@ -500,7 +498,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int texCoordNeighbor(unsigned int edge, unsigned int set) const override;
   void setTexCoordNeighbor(unsigned int set, unsigned int edge, unsigned int neighbor) override;
 
-  // texcoord_charts.cpp
+  // Defined in texcoord_charts.cpp:
   void setChartIdx(unsigned int triangle, unsigned int set, unsigned int chart) override;
   unsigned int getChartIdx(unsigned int triangle, unsigned int set) const override;
   bool buildTexCoordChartInfo(unsigned int set) override;
@@ -511,7 +509,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool deleteTexCoordChart(unsigned int chart, unsigned int set) override;
   std::set<unsigned int> const& texCoordChart(unsigned int chart, unsigned int set) const override;
 
-  // triangle_lookup.cpp
+  // Defined in triangle_lookup.cpp:
   TriangleExistanceState triangleExists(Vec3<unsigned int> const& corners) const override;
   unsigned int findTriangleSingleSided(unsigned int const& triangle) const override;
   unsigned int findTriangleSingleSided(Vec3<unsigned int> const& corners) const override;
@@ -520,14 +518,14 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int findTriangleTwoSided(unsigned int const& triangle) const override;
   unsigned int findTriangleTwoSided(Vec3<unsigned int> const& corners) const override;
 
-  // edge_flip.cpp
+  // Defined in edge_flip.cpp:
   bool flipEdge(unsigned int edge, bool swapSides) override;
 
-  // edge_collapse.cpp
+  // Defined in edge_collapse.cpp:
   bool isEdgeCollapseValid(unsigned int edge) const override;
   void edgeCollapse(unsigned int const& edge, float const& t) override;
 
-  // edge_split.cpp
+  // Defined in edge_split.cpp:
   unsigned int splitEdge(unsigned int edge, Vec3<float> const& position, float t) override;
   // newTriangles receives the ids of the triangles: x and z are the old triangles on the two sides
   // of the edge, y and w the new triangles cut from them. z and w are 0xFFFFFFFF at a boundary.
@@ -536,7 +534,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int splitEdge(unsigned int edge, Vec3<float> const& position, float t,
                          Vec4<unsigned int>& newTriangles);
 
-  // triangle_split.cpp
+  // Defined in triangle_split.cpp:
   unsigned int splitTriangle(unsigned int triangle, unsigned int point) override;
   bool splitTriangles(std::vector<unsigned int> const& triangles,
                       std::map<unsigned int, unsigned int>& newPoints) override;
@@ -544,11 +542,11 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   unsigned int splitTriangle(unsigned int triangle, unsigned int point,
                              Vec4<unsigned int>& newTriangles);
 
-  // hole_filling.cpp
+  // Defined in hole_filling.cpp:
   void fillSmallHole(std::vector<unsigned int> const& holeEdges,
                      std::vector<unsigned int>& newTriangles, unsigned int& newPoint) override;
 
-  // attribute_conversion.cpp
+  // Defined in attribute_conversion.cpp:
   void promoteNormalsToIndexed() override;
   void promoteTexCoordsToIndexed(unsigned int set) override;
   void promoteColorsToIndexed(unsigned int set) override;
@@ -557,21 +555,21 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void generateColors(unsigned int set) override;
   void transform(Mat4<float> const& matrix) override;
 
-  // orientation.cpp
+  // Defined in orientation.cpp:
   Vec3<float> smoothedNormal(unsigned int point) const override;
   void flipAllNormals() override;
   void changeOrientation() override;
 
-  // normal_generation.cpp
+  // Defined in normal_generation.cpp:
   void generateNormals(float angle, bool mergeCoincident) override;
 
-  // normal_orientation.cpp
+  // Defined in normal_orientation.cpp:
   void fixNormals() override;
 
-  // tangent_space.cpp
+  // Defined in tangent_space.cpp:
   bool calculateTangentSpace(unsigned int texUnit, bool overwrite) override;
 
-  // point_merging.cpp
+  // Defined in point_merging.cpp:
   void mergePoints(float const& distance, unsigned int mergeFlags, bool compact,
                    bool removeDegeneratedTriangles, float texCoordDistance,
                    unsigned int texCoordSet, bool keepNonCoincidentPoints, bool keepUnusedPoints,
@@ -585,13 +583,13 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Gives index triples to every attribute of the mesh that has none.
   void indexAllAttributes();
 
-  // point_unmerging.cpp
+  // Defined in point_unmerging.cpp:
   void unmergePoints() override;
 
-  // topology_repair.cpp
+  // Defined in topology_repair.cpp:
   Vec2<unsigned int> deleteZeroAreaTriangles(float const& area) override;
 
-  // nonmanifold_splitting.cpp
+  // Defined in nonmanifold_splitting.cpp:
   void resolveNonmanifoldEdges(unsigned int mode, std::map<unsigned int, unsigned int>& splitPoints,
                                ProgressReporter* reporter) override;
 
@@ -599,20 +597,19 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Returns the id of the copy.
   unsigned int splitOff(unsigned int point, std::vector<unsigned int> const& edges);
 
-  // mesh_compaction.cpp
-
+  // Defined in mesh_compaction.cpp:
   /// Removes all free ids by moving elements to them, as ArrayContainer::compact does. Updates the
   /// triangle ids in the charts.
   void compact() const;
 
-  // mesh_combination.cpp
+  // Defined in mesh_combination.cpp:
   void combine(RawMesh const& other) override;
 
-  // mesh_chunk.cpp
+  // Defined in mesh_chunk.cpp:
   VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const override;
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
 
-  // mesh_dump.cpp
+  // Defined in mesh_dump.cpp:
   void dump(std::ostream& out) const override;
 
   // Direct access for loops over many elements. The arrays are null when the mesh has none. A
@@ -632,15 +629,14 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void forEachAttribute(F&& f) const;
 
  protected:
-  // raw_mesh.cpp
-
+  // Defined in raw_mesh.cpp:
   /// Copies all members that are not arrays, except the identifier.
   virtual void copyMembers(RawMesh const& other);
   /// Updates the pointers to the standard arrays. Must be called after arrays were created or
   /// deleted without the operations of this class.
   virtual void updateInternalArrayPointers();
 
-  // array_creation.cpp
+  // Defined in array_creation.cpp:
   bool createPointStateFeatureArray();
   ArrayID createInternalArray(ComponentType type, unsigned int numComponents,
                               void const* defaultValue, ArrayID const& id);
@@ -649,18 +645,18 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   bool deleteInternalArray(ArrayID const& id);
   bool deleteInternalMultiArray(ArrayID const& id);
 
-  // element_access.cpp
+  // Defined in element_access.cpp:
   void computeBBox() const;
   void computeTexCoordBBox(unsigned int set) const;
 
-  // edge_access.cpp
+  // Defined in edge_access.cpp:
   void setEdgeNeighbor(unsigned int edge, unsigned int neighbor, Triples* neighbors);
 
-  // features.cpp
+  // Defined in features.cpp:
   void setPointState(unsigned int point, unsigned int state);
   void setPointState(unsigned int point, unsigned int state, Words* states);
 
-  // topology.cpp
+  // Defined in topology.cpp:
   bool buildNeighborInfo(bool forceRebuild, bool keepValidLinks, ThreadPoolBase* pool);
   bool buildBackRefs();
   static bool buildBackRefHelper(Triples const* triangles, EdgeLists* backRefs,
@@ -672,7 +668,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void updatePointState(unsigned int point);
   void updatePointState(unsigned int point, EdgeList const& backRefs);
 
-  // neighbor_upkeep.cpp
+  // Defined in neighbor_upkeep.cpp:
   static void addTriangleNeighborUpdate(unsigned int triangle, Triples const* triangles,
                                         EdgeLists* backRefs, Triples* neighbors, Words* states,
                                         Triples const* edgeFeatures);
@@ -685,8 +681,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   static void removeEdgeFromBackRefs(unsigned int edge, Triples const* triangles,
                                      EdgeLists* backRefs);
 
-  // texcoord_charts.cpp
-
+  // Defined in texcoord_charts.cpp:
   /// Calls assign(triangle, chart) for each triangle. Charts are numbered in the order of their
   /// lowest triangle ids. A triangle whose three texture coordinates are the same gets
   /// singularChartId.
@@ -694,14 +689,14 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
                                    std::function<void(unsigned int, unsigned int)> assign,
                                    unsigned int singularChartId);
 
-  // edge_collapse.cpp
+  // Defined in edge_collapse.cpp:
   void edgeCollapseBackward(unsigned int edge, float t);
   void edgeCollapseForward(unsigned int edge, float t);
   void edgeCollapseHelper(unsigned int edge, Triples* triangles, Triples* neighbors,
                           EdgeLists* backRefs, Words* states, Triples* edgeFeatures, bool forward);
   void edgeCollapseHelper(unsigned int edge, Triples* indices, bool forward);
 
-  // topology_repair.cpp
+  // Defined in topology_repair.cpp:
   void fixInvalidTopology();
 
  private:
@@ -724,7 +719,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
     unsigned int numComponents = 0;
   };
 
-  // array_creation.cpp
+  // Defined in array_creation.cpp:
   bool createStandardArray(MeshArray kind, unsigned int set = 0);
   bool deleteStandardArray(MeshArray kind, unsigned int set = 0);
   ArraysByKind arraysByKind() const;
@@ -740,7 +735,6 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   void trimTexCoordSets();
 
   // Defined in corner_attribute.h:
-
   /// Implements forEachAttribute for constant and for changeable meshes.
   template <typename Mesh, typename F>
   static void visitAttributes(Mesh& mesh, F&& f);
@@ -759,7 +753,7 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
     return info.edgeNeighbors && info.backRefs && info.states;
   }
 
-  // neighbor_upkeep.cpp
+  // Defined in neighbor_upkeep.cpp:
   bool canEditTopology() const {
     return m_points && m_edgeNeighbors && m_backRefs && m_pointStates;
   }
@@ -772,11 +766,11 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// references that edits need.
   bool canEdit(unsigned int triangle) const { return canEditTopology() && triangleValid(triangle); }
 
-  // edge_collapse.cpp
+  // Defined in edge_collapse.cpp:
   struct Collapse;
   void collapseEdge(unsigned int edge, float t, bool forward);
 
-  // point_insertion.cpp
+  // Defined in point_insertion.cpp:
   struct Piece;
   /// Creates the new triangles of a split, and copies the features, face indices and group ids of
   /// the old ones.
@@ -784,31 +778,28 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// Updates the neighbours of the new triangles and of the old triangles from which they were cut.
   void joinPieces(std::span<Piece const> pieces);
 
-  // degenerated_triangles.cpp
-
+  // Defined in degenerated_triangles.cpp:
   /// Removes several triangles as removeTriangle does. The time stays linear in the size of the
   /// mesh, even when very many triangles meet at one point.
   void removeTriangles(std::vector<unsigned int> const& triangles);
 
-  // point_merging.cpp
+  // Defined in point_merging.cpp:
   void merge(MergeSettings const& settings);
   bool mergeElements(MergeSettings const& settings);
 
-  // mesh_compaction.cpp
-
+  // Defined in mesh_compaction.cpp:
   /// Rebuilds the mesh without free slots, with all elements in their old order. Keeps only points,
   /// triangles, edge features, normals, texture coordinates and colours.
   void rebuildCompact();
 
-  // nonmanifold_splitting.cpp
+  // Defined in nonmanifold_splitting.cpp:
   void splitNonmanifoldEdges(std::map<unsigned int, unsigned int>& splitPoints,
                              ProgressReporter* reporter);
   bool splitFans(std::map<unsigned int, unsigned int>& splitPoints, Branches branches);
   void updateNeighborInfoAfterSplit(unsigned int point, unsigned int copy,
                                     std::vector<unsigned int> const& edges);
 
-  // topology.cpp
-
+  // Defined in topology.cpp:
   /// Finds the neighbours of all edges between two points anew.
   static void updateNeighborInfoBetween(Triples const* triangles, EdgeLists const* backRefs,
                                         Triples* neighbors, unsigned int a, unsigned int b);
@@ -816,14 +807,14 @@ class SHAPEKERNEL_EXPORT RawMesh : public ArrayContainer, public virtual IRawMes
   /// two edges stay neighbours if they still join the same points in opposite directions.
   static void forgetNeighbors(Triples const& triangles, Triples& neighbors, bool keepValidLinks);
 
-  // mesh_combination.cpp
+  // Defined in mesh_combination.cpp:
   void findNeighborsFrom(unsigned int firstTriangle);
 
-  // mesh_chunk.cpp
+  // Defined in mesh_chunk.cpp:
   bool serialize(unsigned int& crc, std::ostream& out) const;
   bool deserialize(unsigned int& crc, std::istream& in);
 
-  // mesh_chunk_check.cpp
+  // Defined in mesh_chunk_check.cpp:
   bool storedFlagsHaveArrays() const;
   /// Checks the arrays of a mesh that was read. Returns false when they can't be used. Repairs
   /// faults that older versions have left in files.

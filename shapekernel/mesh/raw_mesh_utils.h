@@ -11,8 +11,7 @@
 
 namespace pxg::geometry::RawMeshUtils {
 
-// triangle_fan.cpp
-
+// Defined in triangle_fan.cpp:
 /// A sequence of triangles around a point, each the neighbour of the next. Each triangle is given
 /// by its edge e that starts at the point. The next triangle lies across edge::prev(e).
 class SHAPEKERNEL_EXPORT TriangleFan {
@@ -58,8 +57,7 @@ SHAPEKERNEL_EXPORT bool dihedralAngle(float& angle, RawMesh const& mesh, unsigne
 SHAPEKERNEL_EXPORT void getTriangleFans(std::list<TriangleFan>& fans, RawMesh const& mesh,
                                         unsigned int point);
 
-// feature_chains.cpp
-
+// Defined in feature_chains.cpp:
 /// Appends chains of edges that have all bits of `feature`. Each chain lists its edges from one end
 /// to the other. Of two neighbouring edges, which are the same line in two triangles, it contains
 /// only one. Where several edges could continue a chain, it takes the first one around the point.
@@ -74,15 +72,13 @@ SHAPEKERNEL_EXPORT unsigned int getNextFeatureEdge(RawMesh const& mesh, unsigned
 SHAPEKERNEL_EXPORT unsigned int getPrevFeatureEdge(RawMesh const& mesh, unsigned int edge,
                                                    unsigned int feature, BitField& visited);
 
-// consistency_check.cpp
-
+// Defined in consistency_check.cpp:
 /// Returns true when a mesh passes three tests. Neighbouring edges must name each other. Edges that
 /// are neighbours or non-manifold in the texture plane must be so in the mesh, too. In sets with
 /// index triples, no texture coordinate may be used at two different points.
 SHAPEKERNEL_EXPORT bool consistencyCheck(RawMesh const& mesh);
 
-// simple_nonmanifolds.cpp
-
+// Defined in simple_nonmanifolds.cpp:
 /// Duplicates points until the triangles around each point form a single fan. Made for meshes of
 /// regular pieces that touch each other, such as the faces of voxels. Returns the number of points
 /// that still have several fans.

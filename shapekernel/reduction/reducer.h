@@ -90,7 +90,7 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// point can't be removed.
   bool evaluateVertexRemoval(unsigned int const& point, RemovalInfo& info);
 
-  // feature_detection.cpp
+  // Defined in feature_detection.cpp:
   /// Marks the edges at which the surface bends by more than the feature angle. Sets the
   /// feature bit with the value 1 for these edges and their end points.
   void detectFeatures();
@@ -107,7 +107,7 @@ class SHAPEKERNEL_EXPORT Reducer {
   float meanCurvature(unsigned int const& point) const;
 
  protected:
-  // texture_seams.cpp
+  // Defined in texture_seams.cpp:
   /// Creates a flat mesh of the triangles as they lie in the texture: its points are the texture
   /// coordinates of the set, with the same ids. The Reducer itself doesn't call this function; it
   /// is there for derived classes.
@@ -143,13 +143,13 @@ class SHAPEKERNEL_EXPORT Reducer {
   /// reduction.
   bool reportProgress(unsigned int current) const;
 
-  // feature_detection.cpp
+  // Defined in feature_detection.cpp:
   void unmarkSmoothBorders();
   void unmarkSmoothTriangles();
   /// Returns the ids of the two end points of each feature edge, one pair after the other.
   Array<unsigned int> endsOfFeatureEdges() const;
 
-  // texture_seams.cpp
+  // Defined in texture_seams.cpp:
   void pinTextureSeams();
   /// Marks texture seams as features for the time of the reduction. Sets stays[p] for each point p
   /// that must not be removed: where a texture seam reaches a border or ends at another feature.

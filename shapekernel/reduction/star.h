@@ -20,12 +20,12 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
  public:
   virtual ~Star() = default;
 
-  // star.cpp
+  // Defined in star.cpp:
   /// Finds the cheapest way to remove the point from the reducer's current mesh. Writes it into
   /// info when it is cheaper than the removal that info already holds.
   void evaluate(unsigned int const& point, RemovalInfo& info);
 
-  // edge_collapse_execution.cpp
+  // Defined in edge_collapse_execution.cpp:
   /// Removes the point by the collapse that evaluate() has found. Afterwards changedPoints holds
   /// the points whose removal costs may have changed. The first of them is the point into which the
   /// removed one has moved. Some points are listed more than once.
@@ -144,7 +144,7 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
     return m_unknownCosts = {};
   }
 
-  // edge_collapse_execution.cpp
+  // Defined in edge_collapse_execution.cpp:
   /// Lists the points whose removal costs may have changed after a collapse. The point that remains
   /// comes first; kept is its id. The others are its neighbours, and the far corners of the
   /// triangles that share an edge with the triangles around it.

@@ -215,6 +215,7 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   static bool dumpObj(RawMesh const& mesh, char const* path);
 
   // Defined in fields/field_symmetry.cpp:
+
   // A direction q at a point with normal n stands for all its rotations around n by multiples of
   // 180, 90 or 60 degrees. The number 2, 4 or 6 in the name of a function tells how many rotations
   // there are.

@@ -61,8 +61,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// When on, the offset is included in distances to meshes. This is the default.
   void enableFIX_SSVG_SDF_COMP_2025_06_25(bool on) { m_useFixSdfComp20250625 = on; }
 
-  // smoothing.cpp
-
+  // Defined in smoothing.cpp:
   /// Smooths the result numPasses times. This moves the surface outwards and fills narrow gaps.
   /// Afterwards, the values inside of solids are no distances any more: with a single pass, -1
   /// becomes about -2.8.
@@ -127,8 +126,7 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   float m_offset = 0;
   bool m_useFixSdfComp20250625 = true;
 
-  // smoothing.cpp
-
+  // Defined in smoothing.cpp:
   /// Smooths a block and stores it in the destination. Must be called exactly once for each block.
   static void smoothBlock(BlockThreadData* record, SmoothSDFThreadData* data);
 

@@ -96,8 +96,7 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
   /// just below the grid give its first voxels.
   void getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
 
-  // field_clients.cpp
-
+  // Defined in field_clients.cpp:
   void registerMultithreadedClient(std::thread::id const& thread) const {
     registerMultithreadedClient(BlocksToCompressKey(thread));
   }

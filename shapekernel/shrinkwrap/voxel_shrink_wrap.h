@@ -89,8 +89,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
 
   using Triangle = std::array<Vec3<float>, 3>;
 
-  // set_up.cpp
-
+  // Defined in set_up.cpp:
   /// Creates an empty grid, either with a thread pool of its own or with a shared one. ThreadPool
   /// describes the meaning of `threads`. The reporter may be null; otherwise, it must outlive the
   /// object.
@@ -121,8 +120,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
     return m_blockingGapSizeForPenetrationWithRetraction;
   }
 
-  // voxel_access.cpp
-
+  // Defined in voxel_access.cpp:
   BoundingBox<Vec3<int>> const& voxelDomain() const { return m_voxelDomain; }
   /// Returns the number of voxels along each axis, or 0 for each when there is no domain yet.
   Vec3<int> size() const;
@@ -165,7 +163,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   VoxelLists const& getWrapVoxels() const { return m_wrapVoxels; }
   unsigned long long numWrapVoxels() const;
 
-  // input_triangles.cpp
+  // Defined in input_triangles.cpp:
 
   // Add triangles to the input. A triangle is either primary or secondary. Secondary triangles only
   // matter when there are seed points: they help to close the space around the seeds, but the final
@@ -182,7 +180,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void addMesh(std::shared_ptr<RawMesh> const& mesh, bool primary, int compressionMethod);
   void addSTLTriangles(std::vector<Triangle> const& triangles, bool primary, int compressionMethod);
 
-  // run.cpp
+  // Defined in run.cpp:
 
   // Computes the wrap. Returns 0 on success, 1 when the run was cancelled, and -1 when the settings
   // or the seed points are unsuitable or a temporary file can't be read. When the input is empty,
@@ -195,15 +193,14 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Continues a cancelled run. This also works after the object has been stored and read back.
   int continueRun();
 
-  // layer_files.cpp
-
+  // Defined in layer_files.cpp:
   /// Sets the folder in which a run temporarily stores layers of voxels to save memory. An empty
   /// name keeps the layers in memory. Returns false when the folder doesn't exist or lacks the
   /// necessary permissions.
   bool setTempDir(std::string const& folder);
   std::string const& getTempDir() { return m_tempDir; }
 
-  // wrap_meshes.cpp
+  // Defined in wrap_meshes.cpp:
 
   // The functions below convert voxels into a mesh. Each function adds faces of voxels to `mesh`
   // and then resolves the non-manifold points of the mesh. A face becomes four triangles when
@@ -242,7 +239,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
 
-  // wrap_chunk.cpp
+  // Defined in wrap_chunk.cpp:
 
   // The functions below write and read the blocks, the results, and everything that a cancelled run
   // needs to continue. This includes layers that are in temporary files.
@@ -254,7 +251,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// in the container. Returns false on failure; the object is then as if it had never been set up.
   bool deserialize(serialization::InputBuffer& in, VrnUuid id) override;
 
-  // work_records.cpp
+  // Defined in work_records.cpp:
 
   // Pack and unpack lists of voxel addresses in place. A list doesn't record whether it is packed;
   // the caller has to remember that.
@@ -303,8 +300,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static constexpr VrnUuid m_4statesFieldId{"{0FBBD35E-21A2-4924-8BF4-117EDF178F2E}"};
   static constexpr unsigned int m_serializeVersion = 0;
 
-  // set_up.cpp
-
+  // Defined in set_up.cpp:
   /// Converts the settings into numbers of voxels, and creates the blocks of the domain. Returns
   /// false when the voxel size is invalid, when the input is too thick for a two-dimensional grid,
   /// or when the blocks can't be created. Does nothing when the object has already been
@@ -355,12 +351,11 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   }
   bool contains(long long key) const { return contains(voxelBlockOffset(key)); }
 
-  // voxel_access.cpp
-
+  // Defined in voxel_access.cpp:
   /// Returns all voxels in this state, sorted by address within each block.
   VoxelLists voxelsOfState(State state) const;
 
-  // work_records.cpp
+  // Defined in work_records.cpp:
 
   // Manage the working data of blocks, which is created on first use. Only the thread that
   // schedules the jobs may create, merge and free it.
@@ -375,8 +370,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void packBlockVoxelLists(BlockThreadData* record, unsigned int mask);
   static void unpackBlockVoxelLists(BlockThreadData* record, unsigned int mask);
 
-  // input_triangles.cpp
-
+  // Defined in input_triangles.cpp:
   /// Unpacks triangles that were packed together. Returns an empty list when the data is damaged.
   static std::vector<Triangle> uncompressTriangles(std::vector<unsigned char> const& pack);
   /// Marks all voxels that a triangle touches as geometry. Returns the number of geometry voxels.
@@ -385,8 +379,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // The functions below are the steps of a run. Each step processes all blocks. Between steps, only
   // the states of the voxels define the wrap; m_wrapVoxels is filled at the end.
 
-  // dilation.cpp
-
+  // Defined in dilation.cpp:
   /// Grows the geometry by one voxel through faces. `grown` receives all voxels that have become
   /// geometry. `fromOuterVoid` and `fromInnerVoid` receive those that were outer or inner void
   /// before; both may be null.
@@ -400,8 +393,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// `faceTestGeometry`, leaves out voxels that share a face with geometry.
   void dilateOuterWrap(bool faceTestGeometry);
 
-  // outer_void.cpp
-
+  // Defined in outer_void.cpp:
   /// Turns the outermost layer of the grown geometry into wrap. Changes nothing and returns
   /// NO_VOXEL_SETS when this layer is empty, or FAILED when a seed point doesn't lie in a void.
   int removeInnerVoxelSets();
@@ -419,15 +411,13 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Turns wrap voxels that don't share a face with outer void into inner void.
   void keepOuterWrap();
 
-  // contraction.cpp
-
+  // Defined in contraction.cpp:
   bool hasCompressedLayers() const { return !m_compressedLayers.empty(); }
   /// Moves the wrap inward by one voxel, onto the newest of the layers by which the geometry has
   /// grown. Returns false when this layer can't be read.
   bool addCompressedLayerToWrap();
 
-  // thinning.cpp
-
+  // Defined in thinning.cpp:
   /// Removes wrap voxels next to a void: next to outer void when `atOuterVoid` is true, otherwise
   /// next to inner void. The removed voxels join this void. Voxels that share a face with geometry
   /// or with the other void stay in the wrap. Returns the number of removed voxels.
@@ -437,7 +427,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// that each decision takes the earlier ones into account.
   void makeSkinnyWrap(bool immediate);
 
-  // erosion.cpp
+  // Defined in erosion.cpp:
 
   // Erodes each layer of wrap voxels in m_erosionLayers. Returns true when voxels were removed from
   // the wrap.
@@ -455,14 +445,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// previously removed voxels into account.
   void erodeWrapImmediately();
 
-  // corner_filling.cpp
-
+  // Defined in corner_filling.cpp:
   /// Moves the wrap outward by one voxel at its concave corners. Returns the number of voxels that
   /// the wrap has lost. The caller repeats this until the result is 0.
   unsigned long long retractNonConvexWrap();
 
-  // penetration.cpp
-
+  // Defined in penetration.cpp:
   /// Locks the wrap voxels that touch inner void, so that retractPenetration doesn't remove them.
   void lockWrapVoxelsForRetractPenetration();
   /// Moves the wrap by one voxel into the inner void. Returns the number of voxels that have joined
@@ -472,25 +460,22 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// retract.
   bool retractPenetration();
 
-  // gap_blocking.cpp
-
+  // Defined in gap_blocking.cpp:
   void blockGaps();
 
-  // run.cpp
-
+  // Defined in run.cpp:
   int doShrinkWrapPass(bool releaseTriangles);
   /// Releases memory that finished stages have allocated and later stages don't need. Does nothing
   /// when the compression level is less than 2.
   void realignMemory();
 
-  // wrap_meshes.cpp
-
+  // Defined in wrap_meshes.cpp:
   /// Adds to the mesh the faces between the given voxels and those neighbours whose state has its
   /// bit set in `mask`.
   void getVoxelSetMesh(RawMesh& mesh, SmartAllocVector<long long> const& voxels, int mask,
                        bool split, BoundingBox<Vec3<float>> const& clip) const;
 
-  // wrap_chunk.cpp
+  // Defined in wrap_chunk.cpp:
 
   // Write and read the data inside the chunk of a stored shrink-wrap. The public functions of the
   // same name open and close this chunk.
@@ -515,8 +500,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static bool serialize(unsigned int& crc, std::ostream& out, BlockThreadData const* record);
   static bool deserialize(unsigned int& crc, std::istream& in, BlockThreadData* record);
 
-  // layer_files.cpp
-
+  // Defined in layer_files.cpp:
   /// Packs the voxels of a layer into the record. The lists may be in any order. `arePacked` tells
   /// whether compressBlockVoxelList has packed them.
   void compressLayer(LayerRecord& record, VoxelLists const& layer, bool arePacked) const;
@@ -546,8 +530,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Functions that take a single voxel need the surrounding blocks pinned while other threads may
   // pack blocks.
 
-  // block_steps.cpp
-
+  // Defined in block_steps.cpp:
   /// Marks the voxels that a triangle touches as geometry. When several threads call this function
   /// at the same time, `blockMutexes` must have a mutex for each block; otherwise it may be null.
   void voxelizeTriangle(Triangle const& triangle,
@@ -681,8 +664,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// the record's voxelLists[1] contains the voxels whose state has changed.
   static void retractPenetrationApply(BlockThreadData* record, std::vector<short>* wrap);
 
-  // voxel_sets.cpp
-
+  // Defined in voxel_sets.cpp:
   /// Turns the outermost layer of the grown geometry into wrap and finds the connected components
   /// of this layer. Voxels that belonged to the wrap before are in no component. Empties the lists
   /// in m_dilationFront, which have held the layer.
@@ -702,7 +684,7 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void compressUSVoxelPosList(VoxelSet& set, int method);
   static void uncompressUSVoxelPosList(VoxelSet& set);
 
-  // void_regions.cpp
+  // Defined in void_regions.cpp:
 
   // Returns how many separate regions of void meet around a voxel. The search covers the voxels up
   // to two steps away, or one step when `ringSize` is less than 2.

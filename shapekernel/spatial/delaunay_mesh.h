@@ -116,7 +116,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   template <typename Handle, std::uintptr_t ORIENTATION_BITS>
   class Reference;
 
-  // delaunay_mesh.cpp
+  // Defined in delaunay_mesh.cpp:
   void collectPoints(Vec2<double> const& scale);
   void dropVertex(Vertex& vertex, Vertex* survivor);
   Triangle createTriangle(double* origin, double* destination, double* apex);
@@ -126,7 +126,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   void finishRecords();
   void numberVertices();
 
-  // delaunay_build.cpp
+  // Defined in delaunay_build.cpp:
   void triangulatePoints();
   Hull triangulate(Point* points, std::size_t size, int axis, bool isSorted);
   Hull triangulateFew(Point* points, std::size_t size);
@@ -134,7 +134,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   void fillGap(Triangle base, Triangle leftRing, Triangle rightRing);
   void removeHullTriangles(Triangle const& start);
 
-  // delaunay_segments.cpp
+  // Defined in delaunay_segments.cpp:
   void linkCorners(Triangle const& t);
   void linkPoints();
   void insertInputSegments();
@@ -148,7 +148,7 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   void insertSegment(Triangle const& edge);
   void restoreDelaunay();
 
-  // delaunay_holes.cpp
+  // Defined in delaunay_holes.cpp:
   void createHoles();
   bool findTriangle(double const* p, Triangle& t) const;
 

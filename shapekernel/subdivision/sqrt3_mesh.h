@@ -272,6 +272,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void removeSplitPoint(unsigned int t);
 
   // Defined in extraordinary_points.cpp:
+
   // An extraordinary vertex is a point inside the surface at which other than six triangles meet.
   // The functions below compute rings of points around such a vertex v, each ring from the one
   // before it. `group` is the index in m_ringGroups of all rings around v, and h is the index of a

@@ -101,7 +101,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                double const* knotsU, int const* multiplicitiesU, int numKnotsV,
                double const* knotsV, int const* multiplicitiesV, unsigned int flags);
 
-  // The functions below are defined in definition.cpp.
+  // Defined in definition.cpp:
 
   // Set the degrees, control points, weights and knots. If the arguments are invalid, the surface
   // becomes empty.
@@ -260,8 +260,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     return findKnot(t, knotsV(), tolerance);
   }
 
-  // The functions below are defined in shape_properties.cpp.
-
+  // Defined in shape_properties.cpp:
   /// Returns the domain as a box with the corners (uMin, vMin) and (uMax, vMax).
   BoundingBox<Uv> const& boundingBox2D() const;
   void computeBoundingBox2D() const;
@@ -286,7 +285,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void setEvalTransform(SmartPtr<EvalTransform> t) { m_evalTransform = t; }
   void setShellEvalTransform(SmartPtr<EvalTransform> t) { m_shellEvalTransform = t; }
 
-  // The functions below are defined in features.cpp.
+  // Defined in features.cpp:
 
   // Evaluation features: data computed in advance that makes evaluation faster. Every edit updates
   // the features that are on.
@@ -308,7 +307,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Marks bounding boxes as outdated: flag 1 means the box of the domain, flag 2 the box in space.
   virtual void invalidateBoundingBox(int flags) const;
 
-  // The functions below are defined in evaluation.cpp.
+  // Defined in evaluation.cpp:
 
   // Compute the point at (u, v), and its partial derivatives. In a periodic direction, the
   // parameter is first moved into the domain by whole periods. In other directions, a parameter
@@ -328,7 +327,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalD2(point, du, dv, duv, duu, dvv, uv.x, uv.y);
   }
 
-  // The functions below are defined in isolines.cpp.
+  // Defined in isolines.cpp:
 
   // Compute many points of one isoline, much faster than one by one. Threads may do this at the
   // same time if the features EVAL_BEZIER and EVAL_NUM_SAMPLES_ESTIMATION are on and no thread
@@ -368,7 +367,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
     evalD2FixedU(point, du, dv, duv, duu, dvv, u);
   }
 
-  // The functions below are defined in normals.cpp.
+  // Defined in normals.cpp:
 
   // Compute the unit normal, which has the direction of du x dv, and unit tangents. A vector is
   // zero if it isn't defined. If a side of the domain collapses to a point, the vectors there are
@@ -449,7 +448,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // Properties of the shape. They are computed at the first call and kept until the surface
   // changes.
 
-  // The functions below are defined in shape_properties.cpp.
+  // Defined in shape_properties.cpp:
   void checkAndSetDegeneratedSides() const;
   bool hasDegeneratedSides() const { return degeneratedSides() != 0; }
   bool isDegeneratedSide(int sides) const { return (degeneratedSides() & sides) != 0; }
@@ -493,7 +492,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   Array<double> const& g1DiscontinuitiesU() const;
   Array<double> const& g1DiscontinuitiesV() const;
 
-  // The functions below are defined in sampling.cpp.
+  // Defined in sampling.cpp:
 
   // Sampling. These functions tell how many chords are needed to stay within `tolerance` of the
   // surface, and at which parameters the chords begin and end.
@@ -552,8 +551,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // ends at a point within pointTolerance of the query point, or where no point around is closer.
   // In rare cases the result is only a local minimum.
 
-  // The functions below are defined in projection.cpp.
-
+  // Defined in projection.cpp:
   /// Finds the closest point of the surface within bounds of u and v. On a periodic surface, the
   /// bounds may extend beyond the domain. With seedFromUV, the samples around `uv` are checked
   /// first.
@@ -580,7 +578,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double findInitialParameterFixedU(Vec const& queryPoint, double tolerance) const;
   double findInitialParameterFixedV(Vec const& queryPoint, double tolerance) const;
 
-  // The functions below are defined in measures.cpp.
+  // Defined in measures.cpp:
 
   // Return the length of a domain curve on the surface, over a range of its parameters or over the
   // whole curve. Some functions also return the samples: their parameters, points, and either
@@ -612,7 +610,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// in radians.
   void normalCone(Vec& axis, double& angle, double tolerance) const;
 
-  // The functions below are defined in knot_editing.cpp.
+  // Defined in knot_editing.cpp:
 
   // Insert copies of knots. The shape stays. No multiplicity is raised above the degree, or above
   // degree + 1 at the end knots. The functions return t, or the existing knot if t lies within the
@@ -638,7 +636,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void limitKnotUMultiplicity(double tolerance);
   void limitKnotVMultiplicity(double tolerance);
 
-  // The functions below are defined in definition.cpp.
+  // Defined in definition.cpp:
 
   // Clamp the knot vectors, so that the surface passes through its outermost control points. The
   // shape stays.
@@ -646,8 +644,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   NURBSSurface& makeEndPointInterpolationU();
   NURBSSurface& makeEndPointInterpolationV();
 
-  // The functions below are defined in knot_editing.cpp.
-  //
+  // Defined in knot_editing.cpp:
+
   // Convert the surface to Bezier patches, along one parameter direction or along both. The shape
   // stays.
   NURBSSurface& makeBezierSpline();
@@ -664,7 +662,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void reparametrizeU(double start, double end);
   void reparametrizeV(double start, double end);
 
-  // The functions below are defined in trimming.cpp.
+  // Defined in trimming.cpp:
 
   // Remove the part of the surface on one side of an isoline. `side` selects the part that is
   // removed. The remaining part keeps its parameters. If nothing remains, the surface becomes
@@ -693,7 +691,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// interval is extended over them, so the boundary of the surface stays where it is.
   void fixTrimming(int side);
 
-  // The functions below are defined in joining.cpp.
+  // Defined in joining.cpp:
 
   // Reverse the parameter directions. A domain [a, b] becomes [-b, -a].
   void swapDirection();
@@ -710,7 +708,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   static NURBSSurface concatV(NURBSSurface const& first, NURBSSurface const& second,
                               bool skipBoundaryTest);
 
-  // The functions below are defined in primitives.cpp.
+  // Defined in primitives.cpp:
 
   // Create a surface. If the arguments are invalid, the result is empty.
 
@@ -736,11 +734,15 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                                   Vec const& radius, double startAngle);
 
  protected:
+  // Defined in features.cpp:
+
   // Switch evaluation features on or off, or return those that are on. `features` combines bits
-  // such as EVAL_BEZIER; see ParametricBase. These functions are defined in features.cpp.
+  // such as EVAL_BEZIER; see ParametricBase.
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
+
+  // Defined in definition.cpp:
   /// Discards data that depends on the definition, and rebuilds the evaluation features that are
   /// on. Must be called after every change outside of a CompoundEdit.
   void updateCommon(bool invalidateBoxes);
@@ -749,6 +751,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void checkWeights();
   /// Returns whether the number of control points fits the knots.
   bool checkConsistency() const;
+
+  // Defined in sampling.cpp:
   /// Returns the given tolerance, or a larger one if sampling the whole surface with it would need
   /// too many points.
   double toleranceForGrid(double tolerance) const;
@@ -786,8 +790,12 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void removeKnotVToMultiplicity(int knotIndex, int multiplicity, double tolerance) {
     removeKnotV(knotIndex, knotVMultiplicity(knotIndex) - multiplicity, tolerance);
   }
+
+  // Defined in joining.cpp:
   /// Reverses a knot vector. Knots from a to b become knots from -b to -a.
   static void swapKnots(Array<double>& knots, Array<int>& multiplicities);
+
+  // Defined in sampling.cpp:
 
   // Implement insertSurfaceParamsU and insertSurfaceParamsV. `axis` is 0 for u and 1 for v.
   void insertSurfaceParams(Array<double>& parameters, Array<Uv>& uvs,
@@ -795,6 +803,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
                            double tolerance, int axis) const;
   void insertSurfaceParams(Array<double>& parameters, Array<double> const& isoValues,
                            DomainCurve const& curve, double tolerance, int axis) const;
+
+  // Defined in projection.cpp:
 
   // Compute the closest point directly from the corners if the surface is a rectangle. Return false
   // for all other surfaces. The parameters of the point may lie outside the domain. They are

@@ -70,7 +70,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   static VersionInfo const s_TessellatorVersion;
 
-  // body_tessellator.cpp
+  // Defined in body_tessellator.cpp:
   /// Prepares a tessellation. The run itself starts with getGlobalMesh or tessellate.
   ///
   /// faceMeshes holds one mesh for each face, in the order of the body. The meshes are emptied here
@@ -122,14 +122,14 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   std::vector<unsigned int> const& getGlobalEdgeIndicesOfSegment(
       TrimLoopSegment const* segment) const;
 
-  // tessellation_run.cpp
+  // Defined in tessellation_run.cpp:
   /// Runs the tessellation even if there is a global mesh already. Returns false after a cancel,
   /// and when there are more or fewer meshes than faces. For a body without faces, does nothing and
   /// returns true.
   bool tessellate(ThreadPool* pool) const;
 
-  // surface_sampling.cpp, row_sampling.cpp
-  //
+  // Defined in surface_sampling.cpp:
+
   // Bits for the argument `mode` of getAdaptiveParamsOfSurfaces and getAdaptiveParamsOfSurface.
   // They choose which samples of the surfaces are made.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;  // the sample lines for the mesh
@@ -138,27 +138,27 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
 
-  // row_sampling.cpp
+  // Defined in row_sampling.cpp:
   /// Samples a surface and all others in the surface row through it. With alongV, the samples are
   /// values of v on this surface, otherwise values of u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
 
-  // surface_rows.cpp
+  // Defined in surface_rows.cpp:
   void getLengthParametrizationOfSimplePlane(SurfaceArrayTessData& data, double lengthLimit) const;
   /// Projects the fine parameters of one surface of a row, `best`, onto all other surfaces of the
   /// row.
   void propagateFineSampling(std::list<SurfaceArrayTessData>& row, SurfaceArrayTessData const& best,
                              double mergeEpsilon, double minTolerance) const;
 
-  // segment_sampling.cpp
+  // Defined in segment_sampling.cpp:
   /// Samples a trim segment. If neighborConfig isn't null, the neighbour is sampled together with
   /// the segment. Existing samples are kept, unless the segment and the neighbour have different
   /// numbers of them.
   void tessellateSegment(TrimLoopSegment const* segment, TessellatorConfig const& config,
                          TessellatorConfig const* neighborConfig) const;
 
-  // arc_lengths.cpp
+  // Defined in arc_lengths.cpp:
   /// Makes the arc-length samples of every surface and trim segment of the body. Returns false
   /// after a cancel.
   bool arcLengthParametrization(ThreadPool* pool);
@@ -171,7 +171,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void segmentArcLengthParametrization(Body::Face const* face) const;
   void surfaceArcLengthParametrization(Surface const* surface) const;
 
-  // segment_arc_lengths.cpp, with the records in segment_arc_lengths.h
+  // Defined in segment_arc_lengths.cpp:
   /// Evaluates a segment at many parameters. `spans` receives the index of the first and the last
   /// sample of each knot span.
   static void createDenseSegmentSamples(SegmentArcLengthSettings const& settings,
@@ -194,7 +194,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                              TrimLoopSegment const* segment,
                                              Surface const* surface);
 
-  // shared_points.cpp
+  // Defined in shared_points.cpp:
   /// Gives one common point in space to all samples that stand for the same position: those on both
   /// sides of a shared edge, and those of all segments that end in the same corner.
   void akkumulateSharedPoints() const;
@@ -204,15 +204,15 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
-  // face_tess_data.cpp
+  // Defined in face_tess_data.cpp:
   /// Builds the polygons of the trim loops and UV cuts of a face. Returns how many points the
   /// polygons of the loops have in total.
   int createPolygons(FaceTessData& data) const;
 
-  // face_triangulation.cpp
+  // Defined in face_triangulation.cpp:
   void triangulateFace(FaceTessData& data) const;
 
-  // uv_cut_edges.cpp
+  // Defined in uv_cut_edges.cpp:
   /// Returns the edge feature that marks the cuts of a UV set. Only the sets 0 to 3 have one; the
   /// result for others is 0.
   static IRawMesh::FeatureFlag uvSetCutFeature(unsigned int uvSet);
@@ -224,7 +224,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                              IRawMesh::FeatureFlag edgeFeature, IRawMesh::FeatureFlag pointFeature,
                              int texUnit);
 
-  // boundary_lines.cpp
+  // Defined in boundary_lines.cpp:
   /// Fills lineSet with one strip for each trim segment of a face. Mesh edges along segments
   /// without a neighbour get the edge feature OPEN_BORDER (face_mesh_marks.h), which is 8.
   static void createFaceBoundaryEdges(LineSet& lineSet, RawMesh* mesh, Body::Face const* face,
@@ -235,13 +235,13 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                int textureUnit);
 
  protected:
-  // body_tessellator.cpp
+  // Defined in body_tessellator.cpp:
   void init();
 
-  // tessellation_run.cpp
+  // Defined in tessellation_run.cpp:
   bool tessellateIntoMultipleMeshes(ThreadPool* pool) const;
 
-  // surface_sampling.cpp
+  // Defined in surface_sampling.cpp:
   /// Groups the faces whose surfaces are connected through surface rows. Returns one list of faces
   /// for each group that this call has created. A list is empty if its group was joined with
   /// another group.
@@ -261,11 +261,11 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// sample lines.
   bool checkForRefineSurface(Surface const* surface, double maxDist) const;
 
-  // surface_rows.cpp
+  // Defined in surface_rows.cpp:
   void computeSurfaceTessData(std::list<SurfaceArrayTessData>& row,
                               TessellatorConfig const& config) const;
 
-  // line_selection.cpp
+  // Defined in line_selection.cpp:
   /// Selects samples from the fine parameters of a surface row and stores them in `row`. With
   /// splitAtBreaks, the curvatures of the lines help to distribute the samples, and the row is
   /// divided at knots where the curvature changes strongly. Trim segments have no curvatures, so
@@ -284,7 +284,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     std::list<SurfaceArrayTessData>& row) const;
 
-  // chord_tests.cpp
+  // Defined in chord_tests.cpp:
   /// Returns the index of the farthest fine sample, from `start` + 1 to `end`, that a chord from
   /// `start` can reach. The chord must stay within the limits of the configuration on all lines in
   /// `rows`. To save time, only every stride-th fine sample between its ends is tested.
@@ -301,7 +301,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool testRemainingArc(TessellatorConfig const& config, int first, int from, int last,
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
-  // segment_refinement.cpp
+  // Defined in segment_refinement.cpp:
   /// Adds the first samples of a segment: its ends if it runs along the border of the domain,
   /// otherwise as many as its shape needs. With insertIsoValues, also adds one wherever the segment
   /// crosses a sample line of its surface. Always returns true. `params` is a buffer whose memory
@@ -315,7 +315,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void getSegmentParametrization(Array<double>& params, TrimLoopSegment const* segment,
                                  TessellatorConfig const& config) const;
 
-  // segment_crossings.cpp
+  // Defined in segment_crossings.cpp:
   void insertSurfaceIsoValues(SegmentSamples& samples, Array<double> const& isoValues,
                               int const& direction, TrimLoopSegment const* segment,
                               double const& eps) const;
@@ -326,7 +326,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                                              TessellatorConfig const& config) const;
   void insertUvCutSegmentIntersections(TrimLoopSegment const* segment, double eps) const;
 
-  // segment_sampling.cpp
+  // Defined in segment_sampling.cpp:
   /// Projects the inner samples of a neighbour onto a segment, and merges each with samples at the
   /// same position. With takeAll, the projected samples become mandatory. Without takeAll, samples
   /// that the neighbour got from this segment are left out.
@@ -348,13 +348,13 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void removeSingleNeighborSamples(SegmentSamples& a, SegmentSamples& b, bool reverse,
                                    TessellatorConfig const& config) const;
 
-  // face_tess_data.cpp
+  // Defined in face_tess_data.cpp:
   void addSegmentSampleToPolygon(FaceTessData& data, Face::TrimLoopSegmentSample& sample,
                                  bool onIsoline, int const& polygonIndex, bool loopPolygon) const;
   void addSurfaceParamsToDomainPts(FaceTessData& data) const;
   void createAccelerationTestQuads(FaceTessData& data) const;
 
-  // face_cells.cpp
+  // Defined in face_cells.cpp:
   int clipPolygonsAgainstQuad(FaceTessData& data) const;
   void addQuad(FaceTessData& data, Array<Vec3<unsigned int>>& triangles,
                Array<Vec4<unsigned int>>& quads, int& diagonalVote, bool testInside) const;
@@ -366,52 +366,52 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool checkForFoldedTriangles(FaceTessData& data,
                                Array<Vec3<unsigned int>> const& triangles) const;
 
-  // folded_cells.cpp
+  // Defined in folded_cells.cpp:
   bool tessellateQuad3D(FaceTessData& data, Array<Vec3<unsigned int>>& triangles, int j, int i,
                         int nU, int nV) const;
 
-  // lifting.cpp
+  // Defined in lifting.cpp:
   void liftTriangles(FaceTessData& data, Array<Vec3<unsigned int>> const& triangles) const;
 
-  // shared_point_matching.cpp
+  // Defined in shared_point_matching.cpp:
   /// Returns the largest distance between a shared point and the surface of a face that has this
   /// point on its boundary.
   double maxErrorOfSharedPoints() const;
 
-  // seam_reduction.cpp
+  // Defined in seam_reduction.cpp:
   static bool seamReductionProgressCB(ReduceData::ProgressData* data);
 
  private:
   /// True when trim segments share their samples with their neighbours.
   static bool usesNeighbors(TessellatorConfig const& config) { return config.quality() != 0; }
 
-  // body_tessellator.cpp
+  // Defined in body_tessellator.cpp:
   /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
   /// True when the face meshes have been prepared and are still empty. The caller is then going to
   /// fill them. Therefore the next call returns false, unless prepareFaceMeshes has run again.
   bool hasFreshFaceMeshes() const;
 
-  // tessellation_run.cpp
+  // Defined in tessellation_run.cpp:
   bool sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const;
 
-  // surface_rows.cpp
+  // Defined in surface_rows.cpp:
   /// Returns the surface row through a surface, from one end to the other. With alongV, the
   /// surfaces share lines of constant v, otherwise lines of constant u.
   SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
   /// Computes the fine parameters of one surface of a row, without regard to the other surfaces.
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
-  // line_selection.cpp
+  // Defined in line_selection.cpp:
   class SampleSelection;
   void relaxSamples(TessellatorConfig const& config, Array<int>& indices,
                     std::vector<SurfaceTessData const*> lines) const;
 
-  // surface_sampling.cpp
+  // Defined in surface_sampling.cpp:
   class SurfaceSampling;
   double gridTolerance() const;
 
-  // row_sampling.cpp
+  // Defined in row_sampling.cpp:
   using Row = std::list<SurfaceArrayTessData>;
   /// Calls job(spare, row) for each of the given rows, on all threads. `spare` holds records that
   /// the job may reuse, because their memory is already allocated. Returns false after a cancel.
@@ -440,13 +440,13 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void continueSelection(Row& row, SurfaceArrayTessData& source,
                          Array<double> const& selected) const;
 
-  // body_segments.cpp
+  // Defined in body_segments.cpp:
   SegmentPairs findPairs(StageRunner& stage) const;
 
-  // shared_points.cpp
+  // Defined in shared_points.cpp:
   void akkumulateSharedPoints(SegmentPairs const& pairs, StageRunner& stage) const;
 
-  // segment_sampling.cpp
+  // Defined in segment_sampling.cpp:
   /// Returns the neighbour with which a segment shares its samples. Returns null when there is no
   /// neighbour, when the link is not mutual, when the neighbour is outside the body or too far away
   /// in space, and when one of the two faces has quality 0.
@@ -480,7 +480,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// when a segment keeps fewer than two samples.
   bool sampleTogether(SampledSegment const& one, SampledSegment const& other) const;
 
-  // narrow_regions.cpp
+  // Defined in narrow_regions.cpp:
   /// A segment, its partner (the neighbour that shares its samples, or null), and the
   /// configurations of their faces.
   struct SampledEdge {
@@ -493,30 +493,30 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// given by the index of its first sample on the segment.
   void halveChords(SampledEdge const& edge, std::vector<std::size_t> const& chords) const;
 
-  // uv_cut_edges.cpp
+  // Defined in uv_cut_edges.cpp:
   static void markSegmentEdges(RawMesh* mesh, Body::Face const* face,
                                Array<TrimLoopSegment const*> const& segments,
                                TessellatorConfig const& config, unsigned int edgeFeatures,
                                IRawMesh::FeatureFlag pointFeature, int texUnit);
 
-  // face_triangulation.cpp
+  // Defined in face_triangulation.cpp:
   /// True when the trim loop of the face is the whole border of the domain and the face can be
   /// meshed with quads alone, without triangulating any cell.
   bool isPlainGrid(Body::Face const& face) const;
 
-  // shared_point_matching.cpp
+  // Defined in shared_point_matching.cpp:
   /// Fits the boundaries of the face meshes to the shared points. Returns, for each face, the
   /// shared point that each point of its mesh stands for. Most mesh points have NO_ID.
   std::vector<std::vector<unsigned int>> matchFaceBoundariesToSegmentEdges(
       SharedPoints const& sharedPoints, StageRunner& stage) const;
 
-  // global_mesh.cpp
+  // Defined in global_mesh.cpp:
   struct GlobalMeshLinks;  // global_mesh.h
   class GlobalMeshAssembly;
   /// Joins all face meshes into globalMesh, which must be empty.
   GlobalMeshLinks createGlobalMesh(RawMesh& globalMesh, StageRunner& stage) const;
 
-  // crowded_edges.cpp
+  // Defined in crowded_edges.cpp:
   /// Removes or changes triangles beside shared edges until no mesh edge has more than two
   /// triangles, or until nothing more can be improved.
   void repairCrowdedEdges(GlobalMeshLinks const& links, StageRunner& stage) const;
@@ -527,7 +527,7 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// could be flipped.
   bool flipEdges(std::vector<unsigned int> const& crowded, GlobalMeshLinks const& links) const;
 
-  // seam_reduction.cpp
+  // Defined in seam_reduction.cpp:
   /// Builds the global mesh. Then removes the points of shared edges that the shape doesn't need,
   /// from the global mesh and from the face meshes. Returns false after a cancel.
   bool reduceFaceBoundariesOfGlobalMesh(StageRunner& stage) const;

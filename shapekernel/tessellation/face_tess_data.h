@@ -52,7 +52,7 @@ class BodyTessellator::FaceTessData {
   std::size_t numColumns() const { return linesU.size() - 1; }
   std::size_t numRows() const { return linesV.size() - 1; }
 
-  // face_tess_data.cpp
+  // Defined in face_tess_data.cpp:
   /// Returns the id of the domain point where two sample lines cross.
   unsigned int gridPoint(std::size_t lineU, std::size_t lineV);
   /// Returns the id of the domain point at a parameter pair. If there is none within the tolerance,
