@@ -353,11 +353,12 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
 
   // Defined in detail/editing.h:
 
-  // Insertion and removal of knots. Insertion keeps the shape. It never raises a multiplicity above
-  // the degree, or above degree + 1 at the end knots.
+  // Insertion and removal of knots. Insertion never raises a multiplicity above the degree, or
+  // above degree + 1 at the end knots.
   //
-  // The knots of a curve that isn't clamped begin before its domain and end behind it. A knot
-  // inserted there makes the domain larger, and so the curve longer.
+  // Insertion keeps the shape, with one exception. The knots of a curve that isn't clamped begin
+  // before its domain and end behind it. A knot inserted there makes the domain larger, and so the
+  // curve longer.
 
   /// Adds `count` copies of the knot t. Returns t, or the existing knot if t lies within the
   /// tolerance of one. If t lies outside the knots, adds nothing and returns the nearest knot.

@@ -641,7 +641,8 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
     }
     changed |= body.deleteShortSegments(options.minSegmentLength, has(Options::DELETE_EMPTY_FACES),
                                         /*keepLinked*/ true);
-    // The subdivision doesn't report the faces that it only deletes, as between touching solids.
+    // Compares the number of faces, because the subdivision doesn't report the faces that it only
+    // deletes, as between touching solids.
     hasOtherFaces |= body.numFaces() != numFacesBefore;
     changed |= hasOtherFaces;
     changed |= body.fixHolesOfDetermineSegmentNeighbors(tolerance, selected);

@@ -144,14 +144,16 @@ class SHAPEKERNEL_EXPORT TarskIO {
                      std::map<VRNFace*, math::Mat4<double>>* transforms);
   /// Links the segments of a body with their neighbours. Always returns true.
   ///
-  /// Sets `changed` to true if the body has changed, and then removes all its samples. New links
-  /// don't count as a change where several edges lie on each other and the orientation of the faces
-  /// has decided which of them belong together. `info` may be null. Otherwise its entries are
-  /// rearranged together with the faces.
+  /// Sets `changed` to true if the body has changed, and otherwise leaves it as it is. If it is
+  /// true at the end, removes all samples of the surfaces and segments. Some new links don't count
+  /// as a change: those between edges that lie on each other, if the orientation of the faces had
+  /// to decide which edges belong together.
+  ///
+  /// `info` may be null. Otherwise its entries are rearranged together with the faces.
   ///
   /// `faces` selects the faces whose segments are linked; an empty set means all. With
-  /// SUBDIVIDE_FACES, it selects the faces that may be cut instead, and receives their new indices.
-  /// The segments of all faces are linked then.
+  /// SUBDIVIDE_FACES, the segments of all faces are linked. `faces` then selects the faces that may
+  /// be cut, and receives their new indices.
   static bool determineSegmentNeighborsIterative(bool& changed, Body& body, BodyInfo* info,
                                                  std::set<unsigned int>& faces,
                                                  DetermineNeighborsOptions const& options,

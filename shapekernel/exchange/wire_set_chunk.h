@@ -23,11 +23,11 @@ class SHAPEKERNEL_EXPORT WireSetChunk {
 
   // Defined in info_payloads.cpp:
   void encodeWireSetInfo(WireSetInfo const& info) const;
-  /// Replaces the info by the stored one. If there is no block, the info becomes empty, and the
-  /// result is true.
+  /// Replaces the info by the stored one. If none is stored, the info becomes empty, and the result
+  /// is true.
   ///
-  /// Returns false if the block is damaged, or if a newer version of the library has written it.
-  /// The info is empty then. In the case of a newer version it is also marked as invalid, see
+  /// Returns false if the stored info is damaged, or if a newer version of the library has written
+  /// it. The info is empty then. In the case of a newer version it is also marked as invalid, see
   /// isValid.
   bool decodeWireSetInfo(WireSetInfo& info) const;
 

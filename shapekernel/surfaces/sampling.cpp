@@ -36,11 +36,12 @@ void appendSteps(Array<double>& parameters, double t, double step, int count) {
 
 /// Divides the range from `start` to `end` into steps. Each knot interval is divided separately, so
 /// that there is a sample at each knot. countOf(interval) returns the number of steps for a whole
-/// interval. If only a part of an interval lies in the range, it gets fewer steps accordingly. At
-/// least two steps are made in each interval.
+/// interval. If only a part of an interval lies in the range, it gets fewer steps accordingly, or
+/// none if it is no longer than epsilon. Otherwise, at least two steps are made in each interval.
 ///
-/// If `parameters` isn't null, appends the start of each step, and finally `end`. Returns a
-/// slightly smaller number than that of the steps: one less for each interval except the last.
+/// If `parameters` isn't null, appends the start of each step, and finally `end`. Returns the
+/// number that numSamplesU and numSamplesV return for a range. It is not the number of steps: it is
+/// smaller by one for each interval except the last.
 template <typename CountOf>
 int sampleRange(std::span<double const> knots, double start, double end, double epsilon,
                 CountOf countOf, Array<double>* parameters) {

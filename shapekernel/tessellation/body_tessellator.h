@@ -123,9 +123,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
       TrimLoopSegment const* segment) const;
 
   // Defined in tessellation_run.cpp:
-  /// Runs the tessellation even if there is a global mesh already. Returns false after a cancel,
-  /// and when there are more or fewer meshes than faces. For a body without faces, does nothing and
-  /// returns true.
+  /// Runs the tessellation, even if an earlier run has made the global mesh already. Returns false
+  /// after a cancel, and when the constructor was given more or fewer meshes than the body has
+  /// faces. For a body without faces, does nothing and returns true.
   bool tessellate(ThreadPool* pool) const;
 
   // Defined in surface_sampling.cpp:

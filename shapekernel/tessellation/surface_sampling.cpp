@@ -260,8 +260,8 @@ class BodyTessellator::SurfaceSampling {
   }
 
   /// Returns a request for each surface row (surfaces side by side that are sampled together) that
-  /// still has to be processed in one direction. These are the rows whose surfaces aren't marked in
-  /// `done` yet. Marks them there.
+  /// still has to be processed in one direction: for each row whose surfaces aren't marked in
+  /// `done` yet. Marks these surfaces there.
   std::vector<RowRequest> requestRows(Directions<BitField>& done, bool alongV) {
     std::vector<RowRequest> rows;
     if (done[alongV].checkSetAll()) return rows;

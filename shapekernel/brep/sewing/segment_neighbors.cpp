@@ -5,14 +5,16 @@
 // distances can't tell which of them belong together. In this case these rules decide, one after
 // the other:
 //
-//   - Two edges that begin and end at the same positions belong together, unless there is a third.
+//   - Two edges that begin and end at the same positions belong together, unless a third edge does
+//     so, too.
 //   - The two sides of a seam belong together.
-//   - Normals tell which faces have a solid between them. Those faces belong together.
-//   - Where edges are only close to each other, or faces are flipped, a loop that already has some
-//     links shows how its face is oriented. Its other segments are linked to faces that agree with
-//     this orientation and have no links yet.
-//   - Segments that are still free, as where solids share a single edge, are linked to faces of the
-//     same connected component.
+//   - Faces that have a solid between them belong together. Normals tell on which side of a face
+//     its solid is.
+//   - Where edges are only close to each other, or where some faces have the wrong orientation, the
+//     links that a loop already has decide: they show how its face is oriented. Its other segments
+//     are linked with segments that agree with this orientation, in loops that have no links yet.
+//   - Segments that are still free, as where solids share a single edge, are linked with segments
+//     of the same component: of faces that are connected with each other by links.
 
 #include <algorithm>
 #include <numeric>
@@ -115,9 +117,10 @@ class NeighborSearch {
 
   using Matches = std::vector<Match>;  // sorted by distance, the closest first
 
-  /// Applies all rules but the last to the given matches. The first round skips segments with
-  /// several matches that are only close to each other. In the second round, such a segment is
-  /// linked if one match is clearly closer than the others.
+  /// Links segments by all rules at the top of this file, except the last one. The loop visits the
+  /// matches twice. The first time, linkClosest skips segments that have several close matches, so
+  /// that linkSolids and linkByOrientation can decide about them. The second time, linkClosest also
+  /// links such a segment if one of the matches is clearly closer than the others.
   bool linkMatches(Matches const& matches) {
     if (matches.empty()) return false;
     bool changed = linkByEnds(matches);

@@ -1,12 +1,12 @@
 // Joins consecutive segments that lie on the same side of the domain, in the outer loops of faces.
 //
 // Segments are split where their neighbours end, so the sides of untrimmed faces consist of many
-// pieces. Each run of such pieces is replaced by one straight segment. The segments of the
-// neighbour along the run are replaced by one segment, too. The two new segments aren't linked; the
-// next search for neighbours does that.
+// pieces. Each run of such pieces is replaced by one straight segment. The segments that are linked
+// with these pieces are replaced by one segment, too. The two new segments aren't linked with each
+// other; the next search for neighbours does that.
 //
-// Pieces stay as they are if their neighbours lie inside the domain of the other face, as on a
-// trimmed face.
+// Pieces stay as they are if the segments linked with them don't lie on a side of their own domain,
+// as on a trimmed face.
 
 #include <optional>
 #include <unordered_set>
