@@ -58,14 +58,16 @@ class SHAPEKERNEL_EXPORT ArrayContainer {
   /// failure.
   virtual VrnUuid serialize(serialization::OutputBuffer& out, bool compress) const;
   /// Reads the arrays from the chunk with this identifier. A null identifier stands for the first
-  /// chunk that holds a container. Writes a line to the standard output for each multi array.
+  /// chunk that holds a container. Writes a line to the standard output for each array of the type
+  /// RawMultiDataArray.
   ///
   /// The container should be empty: call clear() first if it isn't. Arrays that the chunk doesn't
-  /// contain stay in the container. If any of them are related to each other, reading can fail.
+  /// contain stay in the container. If any of them are connected, or index into each other, reading
+  /// can fail.
   ///
   /// Returns false, with nothing changed, when the chunk can't be opened. Also returns false when
-  /// its content is damaged. The arrays read so far then stay, each of them complete or empty, and
-  /// no array is related to another.
+  /// its content is damaged. The arrays read so far then stay, each of them complete or empty. But
+  /// no array of the container is connected any more, or indexes into another one.
   virtual bool deserialize(serialization::InputBuffer& in, VrnUuid id);
 
   VrnUuid const& uuid() const { return m_uuid; }

@@ -208,9 +208,10 @@ struct RawMesh::Collapse {
   /// that need new neighbours after the collapse. Only its two edges at this corner can need them.
   /// `e` is the one that starts there.
   ///
-  /// If all triangles at the removed point move to the kept point (movesAll), they usually stay
-  /// neighbours. Then an edge is only collected if it comes to lie on another edge at the kept
-  /// point, or shrinks to a point. If some triangles stay behind, moved ones can lose their
+  /// If all triangles at the removed point move to the kept point (movesAll), their edges keep
+  /// their neighbours, with two exceptions: an edge that comes to lie on another edge at the kept
+  /// point, and an edge that shrinks to a point, because such an edge can't have a neighbour. Only
+  /// these edges are collected then. If some triangles stay behind, moved ones can lose their
   /// neighbours, so both edges are collected.
   void collectEdgesToSettle(unsigned int e, bool movesAll) {
     Topology const topology = n.topology();

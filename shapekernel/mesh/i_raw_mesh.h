@@ -125,16 +125,20 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   virtual bool createNormals() = 0;
   virtual bool deleteNormals() = 0;
 
-  // At first, an attribute such as the normals has one value for each point, under the id of the
-  // point. Set these values instead of adding any: adding a value would add a point. Once an
-  // attribute has index triples, each triangle names the values at its three corners, so that a
-  // point can have different values in different triangles. The promote operations also reset
-  // existing index triples to the point ids of the corners.
+  // An attribute, such as the normals, has one value for each point at first, under the id of the
+  // point. Set these values instead of adding any: adding a value would add a point.
   //
-  // Index triples can name values that don't exist, and reading such a value is an error. Check or
-  // set the indices in these cases: in a new triangle; after createNormalIndices, if the mesh had
-  // no normals before; and after a promote operation, if the attribute has fewer values than the
-  // mesh has points.
+  // Later, an attribute can have index triples: for each triangle, the ids of the values at its
+  // three corners. So a point can have different values in different triangles. createNormalIndices
+  // creates the index triples, and does nothing if there are any. Each corner keeps its value.
+  // promoteNormalsToIndexed also changes existing index triples: each corner gets the value that
+  // has the same id as its point. The operations for the other attributes work likewise.
+  //
+  // Index triples can name values that don't exist, and reading such a value is an error. This can
+  // happen in three cases:
+  //   - in a new triangle, until its indices are set
+  //   - after createNormalIndices, if the mesh had no normals before
+  //   - after promoteNormalsToIndexed, if there were index triples, and fewer normals than points
   virtual bool hasExplicitNormalIndices() const = 0;
   virtual void promoteNormalsToIndexed() = 0;
   virtual bool createNormalIndices() = 0;
@@ -341,9 +345,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// Returns true when buildNeighborInfo has found neighbours, back references and point states,
   /// and no operation has marked them as out of date since.
   ///
-  /// In two cases, the result can be true all the same: after setEdgeStart or setEdgeEnd, although
-  /// the neighbours can be wrong, and after back references or point states were deleted. In the
-  /// second case, buildNeighborInfo creates them again.
+  /// The result can be wrongly true: after setEdgeStart or setEdgeEnd, because these don't update
+  /// the neighbours, and after back references or point states were deleted. In the second case,
+  /// buildNeighborInfo creates them again.
   virtual bool validNeighborInfo() const = 0;
 
   /// Returns true when edits keep neighbours, back references and point states up to date.
@@ -545,9 +549,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// edits leave gaps between these lists in memory. Each list gets room for at least minCapacity
   /// edges. Behind the last list, room for `extra` further edges stays free.
   ///
-  /// Afterwards, the size of the memory in bytes is a power of two: the smallest one that is
-  /// greater than needed. Only if `shrink` is false, and the memory was smaller than that but large
-  /// enough, it keeps its size.
+  /// The memory gets a new size: the smallest power of two, in bytes, that is greater than needed.
+  /// This can be less or more than before. But if `shrink` is false, memory that is already large
+  /// enough doesn't grow.
   virtual void defragBackRefs(unsigned int minCapacity, unsigned int extra, bool shrink) = 0;
 
   /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
@@ -662,9 +666,11 @@ class SHAPEKERNEL_EXPORT IRawMesh {
                            unsigned int texCoordSet, bool keepNonCoincidentPoints,
                            bool keepUnusedPoints, std::function<bool()> cancel) = 0;
 
-  /// Does the same as mergePoints, but merges only points whose ids are among the candidates, and
-  /// texture coordinates only where their triangles share a point. Where charts overlap in the
-  /// texture plane, some equal coordinates of one chart are not merged.
+  /// Does the same as mergePoints, with two differences. Two points are merged only if the ids of
+  /// both are among the candidates. Texture coordinates are merged only if triangles that use them
+  /// have a point in common, so that charts stay separate where they overlap in the texture plane.
+  /// In such places, even equal coordinates of one chart can stay separate, because each coordinate
+  /// is only compared with the nearest one.
   virtual void mergePointsCandidates(std::set<unsigned int> const& candidates,
                                      float const& distance, unsigned int mergeFlags, bool compact,
                                      bool removeDegeneratedTriangles, float texCoordDistance,
@@ -724,15 +730,16 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// triangles, normals or texture coordinates are missing.
   virtual bool calculateTangentSpace(unsigned int texUnit, bool overwrite) = 0;
 
-  /// Makes the surface manifold: gives some triangles copies of their points, so that they are no
-  /// longer connected with the other triangles there. An edge is non-manifold if more than two
-  /// triangles meet at it, or two that face opposite sides.
+  /// Separates triangles where the surface is non-manifold: gives some of them copies of their
+  /// points, so that they are no longer connected with the others there. An edge is non-manifold if
+  /// more than two triangles meet at it, or two that face opposite sides.
   ///
   /// Mode 1 separates the triangles at non-manifold edges into pairs, so that a closed surface
-  /// stays closed. A triangle without a partner gets a boundary edge. It stops after a thousand
-  /// copies. Mode 2 separates parts of the surface that have only a point in common. It also
-  /// separates all triangles at non-manifold edges, which opens the surface there. Mode 3 does the
-  /// same as mode 1, and then separates parts that have only a point in common.
+  /// stays closed. A triangle without a partner gets a boundary edge. After a thousand copies, the
+  /// remaining edges stay non-manifold. Mode 2 separates parts of the surface that have only a
+  /// point in common. It also separates all triangles at non-manifold edges, which opens the
+  /// surface there. Mode 3 does the same as mode 1, and then separates parts that have only a point
+  /// in common.
   ///
   /// splitPoints receives an entry for each copy: the id of the copy as the key, and the point from
   /// which it was made, which can be a copy itself. `reporter` shows progress and may be null; it

@@ -233,12 +233,11 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, a point that no triangle uses any more is removed only if it was merged
-  // into a point at the same position. With NO_REPEATED_TRIANGLES, points are merged in several
-  // rounds, and each round ignores the points that updated triangles use already. So the last round
-  // may have merged an unused point into one at another position, although an earlier round had
-  // kept one at the same position. Therefore, unused points are merged once more at the end, each
-  // into the nearest of all points that any round has kept.
+  // With keepNonCoincident, merges the points that no triangle uses once more at the end, each into
+  // the nearest of all points that were kept in any round below. Such a point is removed only if it
+  // was merged into a point at the same position. But the last round may have merged it into a
+  // point at another position, although an earlier round had kept one at the same position: each
+  // round ignores the points that updated triangles already use.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);

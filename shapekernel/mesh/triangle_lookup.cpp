@@ -9,10 +9,10 @@ namespace {
 
 using Corners = Vec3<unsigned int>;
 
-/// Finds out whether a triangle has the given three corners. The triangle is the one that contains
-/// the edge `e`, which must start at the first of the corners. Returns whether the other two follow
-/// in the same order (EXISTS_SAME_ORIENTATION) or in the reverse order
-/// (EXISTS_OPPOSITE_ORIENTATION). Returns NOT_EXISTING if the triangle has other corners.
+/// Tells whether the triangle that contains the edge `e` has the given corners, and in which order.
+/// `e` must start at the first of the corners. Returns EXISTS_SAME_ORIENTATION if the other two
+/// follow in the same order, EXISTS_OPPOSITE_ORIENTATION if they follow in the reverse order, and
+/// NOT_EXISTING if the triangle has other corners.
 unsigned int orientation(Topology const& topology, unsigned int e, Corners const& corners) {
   unsigned int const second = topology.end(e), third = topology.end(edge::next(e));
   unsigned int found = RawMesh::NOT_EXISTING;

@@ -83,10 +83,10 @@ void ReducedStars::measure(Ring const& ring, unsigned int firstTarget, unsigned 
           -ring.positions.pair(target), spokes, ring.size,
           [&](unsigned int k) { return spokes[k].plane; }, 0, 1);
     }
-    // Estimates the average angle between neighbouring triangles, by converting the average cosine
-    // of their normals into an angle. This is much faster than converting each cosine. The estimate
-    // must not exceed the true average. That is certain only if no cosine is below 0, because the
-    // arc cosine is concave there. Otherwise 0 is stored.
+    // Computes a lower bound of the average angle between neighbouring triangles: the angle that
+    // belongs to the average cosine of their normals. This is much faster than computing each
+    // angle. The result can't exceed the average, because dihedralAngle is a convex function for
+    // cosines from 0 to 1. If any cosine is below 0, stores 0 instead.
     if (numAngles > 0) {
       shape.averageAngle =
           ifLess(min(shape.innerCosine, shape.outerCosine), 0, 0, dihedralAngle(sum / numAngles));

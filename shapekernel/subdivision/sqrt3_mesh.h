@@ -69,8 +69,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   static ArrayID const ID_TRI_PARENT;
 
   // Defined in sqrt3_mesh.cpp:
-  /// Creates an empty mesh. Unlike RawMesh, it always has points, triangles and neighbours,
-  /// whatever the flags say.
+  /// Creates an empty mesh. It always has the arrays for points, triangles and neighbours, even if
+  /// the flags leave them out.
   explicit Sqrt3Mesh(int flags = 0);
   Sqrt3Mesh(Sqrt3Mesh const& other);
   Sqrt3Mesh& operator=(Sqrt3Mesh const& other);
@@ -146,8 +146,8 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// point is updated by recomputeIrregularSplitPoints.
   bool recomputeSplitPoint(unsigned int t);
   /// Computes the positions of all split points again, except where a triangle has already been
-  /// split. Returns roughly how many they were: triangles without a split point are counted, too,
-  /// and the two split points of a boundary edge count as one.
+  /// split. Returns their approximate number: triangles without a split point are counted, too, and
+  /// the two split points of a boundary edge count as one.
   unsigned int recomputeSplitPoints();
 
   // Defined in extraordinary_points.cpp:
@@ -168,8 +168,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// Refines every triangle.
   ///
   /// Returns false when initSubdivision has not prepared the triangles, or when more than two
-  /// triangles, or two of opposite orientation, meet at an edge. On failure all refinements are
-  /// undone as far as possible, including those of earlier calls.
+  /// triangles, or two of opposite orientation, meet at an edge. On failure, undoes all
+  /// refinements, including those of earlier calls. Only refinements whose records were deleted
+  /// stay; see clearSqrt3SubdivisionRollbackData.
   bool subdivide();
   /// Refines one triangle. Coarser triangles beside it are refined first. Returns false on failure;
   /// everything refined until then can be undone with rollbackSqrt3Subdivision.
@@ -201,8 +202,9 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   /// triangles fit together, no point is non-manifold, and numOrphanedPoints() is 0. Prints a
   /// message to the standard error stream only when levels differ too much.
   ///
-  /// It also returns false when the levels around a point differ by more than two. This can be
-  /// correct where single triangles were refined beside a point with eight or more triangles.
+  /// Also returns false when the levels around a point differ by more than two. Such levels can be
+  /// correct, though, where single triangles were refined beside a point with eight or more
+  /// triangles.
   bool consistencyCheck() const;
   void dump(std::ostream& out) const override;
 

@@ -107,7 +107,8 @@ class SHAPEKERNEL_EXPORT ExtraStencil final : public Stencil {
  private:
   std::vector<unsigned int> m_points;
   // A copy of the ids in m_points, sorted so that offset() finds them quickly, each with its index
-  // in m_points. Empty for small rings, and after a change of m_points.
+  // in m_points. Empty for small rings, and from a change of m_points until the next call of
+  // sortPlaces().
   std::vector<std::pair<unsigned int, unsigned int>> m_sortedIndices;
   unsigned int m_numRefs = 0;
 };
