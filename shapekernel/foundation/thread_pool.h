@@ -36,8 +36,10 @@ class SHAPEKERNEL_EXPORT ThreadPoolBase {
   virtual unsigned int numRemainingJobs() = 0;
   virtual void schedule(std::function<void()> job) = 0;
   /// Ends the worker threads. With `waitFirst`, all scheduled jobs run before that. Without it,
-  /// jobs that no worker has started never run. A ThreadPool takes no more jobs afterwards: its
+  /// only the jobs that have already started are finished; all others never run. Afterwards
   /// schedule() throws std::logic_error.
+  ///
+  /// A ThreadPoolDebug has no worker threads, so its shutdown() does nothing.
   virtual void shutdown(bool waitFirst) = 0;
   /// Waits until every scheduled job has finished. Then throws the first exception that a job or
   /// the reporter has thrown, if any. Jobs must not call this function.

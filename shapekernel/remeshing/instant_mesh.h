@@ -182,7 +182,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 
   // Defined in input_analysis.cpp:
   /// Sets the mesh that run will remesh. The mesh is not copied. With a crease angle, or with
-  /// followBoundaries, the edges that the result must follow are marked in it, with edge feature 2.
+  /// followBoundaries, the edges that the result must follow are marked in it: their edge features
+  /// get the bit with the value 2.
   ///
   /// The mesh needs neighbours (see buildNeighborInfo) and one normal for each point. Returns
   /// false, and changes nothing, if it lacks these. Tessellations and hulls have separate normals
@@ -194,21 +195,24 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   bool init(std::shared_ptr<RawMesh> mesh, bool buildHierarchy);
 
   // Defined in fields/feature_points.cpp:
-  /// Stores the positions of all points on boundaries of the mesh and on edges between its faces.
+  /// Stores the positions of all points on boundaries of the mesh, and on edges at which two faces
+  /// of a body meet: triangles with different face indices. setKeepFeaturePointsMode tells whether
+  /// the result keeps points there.
+  ///
   /// Stores nothing if the mesh has no neighbours. In the mode ONLY_REMEMBERED, if no target edge
-  /// length is set, the mean length of these edges becomes the target edge length.
+  /// length is set, the mean length of all these edges becomes the target edge length.
   void rememberFeaturePoints(RawMesh const& mesh);
 
   // Defined in pre_subdivision.cpp:
-  /// Halves the edges that are longer than the given length, until none is left. Edges that can't
-  /// be split stay long, such as those at which more than two triangles meet. No edge is halved if
-  /// the mesh would get more points than it can hold. Half the target edge length or less suits the
-  /// remesher best. Removes triangles that refer to missing points.
+  /// Halves the edges that are longer than the given length, until none is left. For remeshing,
+  /// half the target edge length or less suits best. Edges that can't be split stay long, such as
+  /// those at which more than two triangles meet. No edge is halved if the mesh would get more
+  /// points than it can hold. Removes triangles that refer to missing points.
   static void preSubdivideInput(std::shared_ptr<RawMesh> mesh, float length);
   // Defined in collapses/pure_quad_mesh.cpp:
   /// Divides the faces of the result so that all of them are quads: each quad into four, each
-  /// single triangle into three. The edges become half as long, so set twice the wanted edge length
-  /// before run. Does nothing when all faces are quads already.
+  /// triangle into three. The edges become half as long, so set twice the wanted edge length before
+  /// run. Does nothing when all faces are quads already.
   void makePureQuadMesh();
   // Defined in obj_dump.cpp:
   /// Writes the mesh as a Wavefront OBJ file. Returns false when the file can't be written.
@@ -220,9 +224,12 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // 180, 90 or 60 degrees. The number 2, 4 or 6 in the name of a function tells how many rotations
   // there are.
   //
-  // Functions with two points return the pair of rotations that agree best. Functions that end in
-  // _tc return the rotation of q that agrees best with the direction ref. When all rotations are at
-  // right angles to each other, the second vector of the pair, or the single vector, is zero.
+  // Functions with two points return the pair of rotations that agree best, one for each point. If
+  // every rotation at one point is at right angles to every rotation at the other, the second
+  // vector of the pair is zero.
+  //
+  // Functions that end in _tc return the rotation of q that agrees best with the direction ref, or
+  // zero if all of them are at right angles to ref.
   static Vec3<double> rotate60(Vec3<double> const& d, Vec3<double> const& n);
   static VectorPair compat_orientation_extrinsic_2(Vec3<double> const& qa, Vec3<double> const& na,
                                                    Vec3<double> const& qb, Vec3<double> const& nb);
@@ -325,7 +332,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   WorkingFrame workingFrame() const;
 
   // Defined in input_analysis.cpp:
-  /// Drops the triangles that the caller has removed from the input mesh since init.
+  /// Updates the lists that init has made of the input mesh: drops the triangles that the caller
+  /// has removed from the mesh since then.
   void forgetRemovedTriangles();
 
   // Defined in fields/field_hierarchy.cpp:
@@ -366,7 +374,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   // Defined in collapses/lattice_points.cpp:
   /// Appends a position on the triangle for each lattice point that lies on the triangle, or beside
   /// it within the tolerance. The position is the point of the triangle nearest to the lattice
-  /// point. The tolerance is given in units of the edge length. The type is the optimization type.
+  /// point. The tolerance is given in units of the edge length. `type` is one of the values of
+  /// OptimizationType.
   static void computeSplitPointsOfTriangle(double tolerance, std::vector<Vec3<double>>& out,
                                            Triangle const& triangle, int type);
 

@@ -101,8 +101,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// this gives the isoline mesh. Appends nothing before run has computed the fields.
   ///
   /// The tolerances prevent tiny pieces. An end of a piece moves to a corner of its triangle if
-  /// this is at most vertexSnapDistance away. At the ends of boundary edges, cornerSnapDistance is
-  /// allowed as well. Lattice coordinates within zeroTolerance of a whole number count as whole.
+  /// this is at most vertexSnapDistance away. If the corner is an end of a boundary edge of the
+  /// triangle, a distance up to cornerSnapDistance is enough, too. Both are lengths in the unit of
+  /// the input. Lattice coordinates within zeroTolerance of a whole number count as whole.
   void getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                           double cornerSnapDistance, double zeroTolerance);
   /// Computes the piece of a triangle on which a lattice coordinate (0 or 1) is a whole number.
@@ -118,8 +119,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
                                              double vertexSnapDistance, EdgeParameters& parameters);
 
   // Defined in isolines/isoline_graph.cpp:
-  /// Adds the pieces of one kind to the graph. The new graph edges follow edges of the isoline
-  /// mesh.
+  /// Adds the pieces of one kind to the graph (see IsolineSegment::Kind). The new graph edges
+  /// follow edges of the isoline mesh.
   void addIsolineSegments(std::vector<IsolineSegment> const& pieces, int kind);
   /// Removes duplicate edges, and edges that join a point with itself: at most one edge remains
   /// between any two points. If `directed` is true, one edge in each direction may remain.
@@ -134,8 +135,9 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   // point is a point with only one edge, the loose end of a line.
 
   // Defined in isolines/loose_lines.cpp:
-  /// Joins dangling points to the border within maxDistance. The line must meet the border at an
-  /// angle of at least maxAngleDeg degrees.
+  /// Joins dangling points to the border within maxDistance, but only if the last edge before the
+  /// dangling point meets the border at an angle of at least maxAngleDeg degrees. Where the border
+  /// has no point nearby, only adds a crossing point to the border.
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
   /// Joins each dangling point to the nearest other line within maxDistance that lies in the same
@@ -159,9 +161,10 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   // Defined in isolines/edge_sets.cpp:
   /// Divides the edges of the graph into edge sets, replacing the old sets. An edge set is the line
-  /// from one crossing point or dangling point to the next, and becomes one edge of the result. A
-  /// closed line without such points belongs to no set. Reverses edges where needed, so that each
-  /// edge of a chain starts where the one before ends.
+  /// from one crossing point or dangling point to the next, and becomes one edge of the result. It
+  /// is a single chain of edges, or several chains if the line branches at a point that isn't
+  /// marked as a crossing. A closed line without such points belongs to no set. Reverses edges
+  /// where needed, so that each edge of a chain starts where the one before ends.
   void createEdgeSets();
   /// Inserts the crossing points at the ends of the set's chains into `out`.
   void getCrossPointsOfEdgeSet(std::set<unsigned int>& out, unsigned int key) const;
@@ -244,7 +247,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
 
   // Defined in instant_mesh_new.cpp:
   /// Returns the frame in which the graph is built. Its origin is the centre of the input, and in
-  /// its unit the target edge length is 8 to 16.
+  /// its unit the target edge length is 8 to 16. The fixed tolerances of all steps suit such a
+  /// length.
   WorkingFrame extractionFrame() const;
   double workingEdgeLength() const { return m_targetEdgeLength * m_frame.scale; }
   void extract();

@@ -194,7 +194,8 @@ class SHAPEKERNEL_EXPORT NearestTriangle {
   bool isBehindPlane(Hit const& hit) const;
   /// Returns true when the normals at the nearest point can't be trusted, because another surface
   /// is there, too: a triangle that shares no corner with the nearest one passes through the point,
-  /// or a wall that faces the opposite direction is close to it (see touchingBound).
+  /// or a wall that faces the opposite direction is close to it (see touchingBound). `isBehind`
+  /// must be the result of isBehindByNormals() for this position.
   bool isTouchedByOtherSurface(Vec3<float> const& position, Hit const& hit, bool isBehind) const;
   /// Returns how far around the nearest point isTouchedByOtherSurface() searches for other
   /// surfaces, as a squared distance: the gap that was given to the constructor, or the rounding

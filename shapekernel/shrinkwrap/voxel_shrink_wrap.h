@@ -46,10 +46,12 @@ struct VoxelShrinkWrapConfig {
   /// While the wrap moves into inner voids, it doesn't enter gaps narrower than this. With 0, it
   /// enters all gaps.
   float blockingGapSize = 0;
-  /// The hull follows the walls of hollows up to this depth, even if their openings are narrower
-  /// than holeSize. Deeper hollows are closed at their openings. To find out how deep they are, the
-  /// wrap moves into all of them by this distance, and back out where it hasn't reached the end.
-  /// With 0, all of them are closed.
+  /// Tells what happens to hollows whose openings are narrower than holeSize. The hull follows the
+  /// walls of those that are at most this deep. It closes deeper ones at their openings, and all of
+  /// them if the depth is 0.
+  ///
+  /// To find out how deep the hollows are, the wrap moves into each of them by this distance. Where
+  /// it hasn't reached the end, it moves back out.
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;

@@ -70,16 +70,13 @@ class SHAPEKERNEL_EXPORT DelaunayMesh {
   void addHole(double const& u, double const& v) { addHole(Vec2<double>(u, v)); }
 
   /// Computes the triangulation as if the plane were stretched by the two factors. The coordinates
-  /// of the vertices stay as they are. Points on one line give no triangles, and neither do fewer
-  /// than three vertices.
+  /// of the vertices stay as they are. Points on one line give no triangles.
   ///
-  /// A vertex is dropped when an earlier one has the same position, when a coordinate is infinite
-  /// or NaN, or when all triangles around it have been removed because of holes. A vertex is added
-  /// wherever two segments cross. Afterwards, the remaining vertices are numbered 0, 1, 2, ...
-  /// again, in the same order as before.
-  ///
-  /// With fewer than three finite vertices, nothing is triangulated. Vertices at the same position
-  /// then both stay, and all vertices keep their old numbers.
+  /// With fewer than three vertices that have finite coordinates, nothing is triangulated, and all
+  /// vertices keep their numbers. Otherwise, a vertex is dropped when an earlier one has the same
+  /// position, when a coordinate is infinite or NaN, or when all triangles around it have been
+  /// removed because of holes. A vertex is added wherever two segments cross. Afterwards, the
+  /// remaining vertices are numbered 0, 1, 2, ... again, in the same order as before.
   void delaunay(double scaleX, double scaleY);
   void delaunay() { delaunay(1, 1); }
 

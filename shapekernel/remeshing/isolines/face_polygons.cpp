@@ -174,9 +174,9 @@ struct PolygonTriangles {
     positions.push_back((positions[i] + positions[j] + positions[first] + positions[second]) *
                         0.25f);
     // A polygon can touch itself, so that two of its corners are the same graph point. If these are
-    // the third corners of the two triangles at the edge i-j, the added point now has two edges to
-    // the same graph point. In the result they would be one edge with four triangles. So one of
-    // them is divided by another point.
+    // the third corners of the two triangles at the edge i-j, the point that was added in the
+    // middle of i-j now has two edges to the same graph point. In the result they would be one edge
+    // with four triangles. So one of the two edges is divided by another point.
     if (corners[first] != NO_ID && corners[first] == corners[second]) divide(middle, second);
   }
 };
