@@ -8,6 +8,7 @@
 #include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/surface_samples.h"
+#include "shapekernel/foundation/finite.h"
 #include "shapekernel/spatial/kd_searcher.h"
 #include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/spatial/polygon_triangulators.h"
@@ -27,10 +28,27 @@ class SurfaceTessellator final : public PolygonTessellator {
   SurfaceTessellator(PolyLine const& polygon, Surface const& surface)
       : PolygonTessellator(polygon), m_surface(surface) {}
 
+  /// Returns roughly the area of the surface itself, while area() is that of the flat triangles.
+  /// The two differ much when the surface bulges between the corners of the triangles.
+  double bulgingArea() const { return m_bulgingArea; }
+
  private:
   void mapVertex(Point& vertex) override { m_surface.eval(vertex, vertex.x, vertex.y); }
 
+  void addTriangle(Point (&corners)[3]) override {
+    // The cross product of the derivatives tells how much the surface enlarges the triangle.
+    Point const center = (corners[0] + corners[1] + corners[2]) / 3;
+    if (!isFinite(center)) return;
+    Point point, du, dv;
+    m_surface.evalD1(point, du, dv, center.x, center.y);
+    double const area =
+        math::triangleArea(corners[0], corners[1], corners[2]) * du.cross(dv).length();
+    if (std::isfinite(area)) m_bulgingArea += area;
+    PolygonTessellator::addTriangle(corners);
+  }
+
   Surface const& m_surface;
+  double m_bulgingArea = 0;
 };
 
 /// Returns points (u, v, 0) along a loop. Long segments get fewer points than the tolerance asks
@@ -141,7 +159,9 @@ bool Face::TrimLoop::isDegenerated(double minArea) const {
   if (polygon.size() < 3) return true;
   SurfaceTessellator tessellator(polygon, *surface);
   tessellator.startTessellation();
-  return tessellator.area() <= minArea;
+  // The outline of a whole ball runs along the seam and back, so all corners lie on one line in
+  // space, and the flat triangles may have no area.
+  return tessellator.area() <= minArea && tessellator.bulgingArea() <= 2 * minArea;
 }
 
 // When two segments meet on a collapsed side, makes each of them reach that side at a right angle.

@@ -46,6 +46,10 @@ struct VRNTrimLoopSegment {
   unsigned int flags = 0;
 };
 
+/// A closed loop: each segment begins where the one before it ends. If a face goes all around a
+/// cylinder, its outline has four segments: the two circles, and the seam in both directions. If
+/// each circle is a loop of its own, the face is lost, because a circle is a straight line in the
+/// domain and encloses nothing there.
 struct VRNTrimLoop {
   void* tag = nullptr;
   int numSegments = 0;

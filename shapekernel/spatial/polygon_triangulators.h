@@ -69,12 +69,13 @@ class SHAPEKERNEL_EXPORT PolygonTessellator : public GluTriangulator {
 
   double area() const { return m_area; }
 
+ protected:
+  void addTriangle(Point (&corners)[3]) override;
+
  private:
   /// Moves a corner (x, y, 0) before the area of its triangle is computed. Derived classes can map
   /// it from a domain to the surface on which they want to measure.
   virtual void mapVertex(Point&) {}
-
-  void addTriangle(Point (&corners)[3]) override;
 
   double m_area = 0;
 };

@@ -49,6 +49,25 @@ TEST(LoopArea, AreaIsMeasuredOnTheSurface) {
   EXPECT_FALSE(face.trimmingLoop(0)->isDegenerated(1e9));
 }
 
+TEST(LoopArea, ALoopAroundAWholeSolidIsNotDegenerated) {
+  // On this octahedron, u leads from the lower tip to the upper one, and v once around it. The
+  // loops run along an edge from tip to tip and back, so they enclose no area in space.
+  Array<Vec> points;
+  for (Vec const& side : {Vec(5, 0, 0), Vec(0, 5, 0), Vec(-5, 0, 0), Vec(0, -5, 0), Vec(5, 0, 0)}) {
+    points.insert(points.end(), {{0, 0, -5}, side, {0, 0, 5}});
+  }
+  NURBSSurface const octahedron(1, 1, points, {}, {0, 0.5, 1}, {2, 1, 2}, {0, 0.25, 0.5, 0.75, 1},
+                                {2, 1, 1, 1, 2}, /*flags*/ 2);
+  for (double const start : {0.0, 0.25, -0.5}) {
+    Face face;
+    face.surface()->copy(octahedron);
+    Face::TrimLoop const& outline = addRectangle(face, {0, start}, {1, start + 1});
+    // With a hole, the face no longer has the default loop.
+    addRectangle(face, {0.4, start + 0.4}, {0.6, start + 0.6}).swapDirection();
+    EXPECT_FALSE(outline.isDegenerated(1e-4)) << start;
+  }
+}
+
 struct ClosedCorner : testing::Test {
   Face face;
   /// Makes the surface a triangle: the whole side u = 0 of its domain is one corner.
