@@ -160,7 +160,8 @@ bool Face::TrimLoop::isDegenerated(double minArea) const {
   SurfaceTessellator tessellator(polygon, *surface);
   tessellator.startTessellation();
   // The outline of a whole ball runs along the seam and back, so all corners lie on one line in
-  // space, and the flat triangles may have no area.
+  // space, and the flat triangles may have no area. The area of the surface is only an estimate, so
+  // it has to be clearly larger.
   return tessellator.area() <= minArea && tessellator.bulgingArea() <= 2 * minArea;
 }
 
