@@ -73,7 +73,7 @@ std::span<Record* const> recordsOf(Record* const* records, int count) {
 }
 
 /// Assigns the info of faces to their new indices, after faces of the body have been added or
-/// deleted. `infoBefore` holds the info of each face in facesBefore. New faces get an empty info.
+/// deleted. `infoBefore` holds the info of each face in facesBefore. Other faces get an empty info.
 void rearrangeInfo(BodyInfo& info, Body const& body, BodyInfo& infoBefore,
                    std::vector<SmartPtr<Body::Face>> const& facesBefore) {
   std::map<Body::Face const*, int> indexBefore;
@@ -646,7 +646,9 @@ bool TarskIO::determineSegmentNeighborsIterative(bool& changed, Body& body, Body
     std::optional<BodyInfo> infoBefore;
     if (info) {
       infoBefore = *info;
-      for (int i = 0; i < body.numFaces(); ++i) facesBefore.push_back(body.face(i));
+      // The info may have fewer records than the body has faces.
+      int const numRecords = std::min(info->numFaces(), body.numFaces());
+      for (int i = 0; i < numRecords; ++i) facesBefore.push_back(body.face(i));
     }
 
     int const numFacesBefore = body.numFaces();
