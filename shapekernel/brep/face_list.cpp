@@ -89,10 +89,12 @@ void Body::insertBody(unsigned int position, Body& other, unsigned int shellId) 
   updateFaceIdxMap(position);
   if (keepShells) copyShellTransforms(other, other.m_faces);
   for (SmartPtr<Face> const& face : other.m_faces) {
-    SmartPtr<NURBSSurface::EvalTransform> const shell = shellEvalTransform(face->shellId());
-    // A shell that keeps its id brings its transform along, if it has one.
-    bool const isNew = !keepShells || (shell && !other.shellEvalTransform(face->shellId()));
-    if (isNew) changeShellTransform(*face->surface(), shell);
+    unsigned int const id = face->shellId();
+    SmartPtr<NURBSSurface::EvalTransform> const shell = shellEvalTransform(id);
+    // Shells that keep their ids have brought their transforms along. Only faces of a shell that
+    // had none get another one, if this body has a transform for the shell.
+    if (keepShells && (!shell || other.shellEvalTransform(id))) continue;
+    changeShellTransform(*face->surface(), shell);
   }
   other.clear(true);
 }
