@@ -75,6 +75,7 @@ void InstantMeshNew::ConformingMesh::build() {
   m_mesh.buildNeighborInfo(true, false);
   closeCracks();
   m_mesh.createPointFeatures();
+  m_mesh.createEdgeFeatures();
   if (m_remesher.m_optimizationType != TRIANGLES) addCreases();
 }
 
@@ -433,8 +434,8 @@ BitField InstantMeshNew::ConformingMesh::findCreases() const {
 }
 
 /// Adds the creases to the isolines. Near corners of the shape the isolines deviate from the
-/// creases, but the result must follow these. Marks the points on creases with ON_CREASE, and those
-/// where a crease ends, meets another one or bends sharply with CREASE_END.
+/// creases, but the result must follow these. Marks the edges and points on creases with ON_CREASE,
+/// and the points where a crease ends, meets another one or bends sharply with CREASE_END.
 ///
 /// Creases on the border are left out, because the border is among the isolines already.
 void InstantMeshNew::ConformingMesh::addCreases() {
@@ -451,6 +452,8 @@ void InstantMeshNew::ConformingMesh::addCreases() {
         piece.startVertex = along[i - 1];
         piece.endVertex = along[i];
         for (unsigned int const v : {along[i - 1], along[i]}) m_mesh.addPointFeature(v, ON_CREASE);
+        unsigned int const under = m_remesher.meshEdgeBetween(along[i - 1], along[i]);
+        if (under != NO_ID) m_remesher.addMeshEdgeFeature(under, ON_CREASE);
       }
     }
     // A closed crease has no end, unless it bends by more than 45 degrees where it closes.
