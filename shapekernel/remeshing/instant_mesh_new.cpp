@@ -81,7 +81,10 @@ void InstantMeshNew::extract() {
   if (!pieces.empty()) {
     cleanGraph();
     faces = collectFaces();
+    collapseShortSides(faces);
     cutIntoQuads(faces);
+    // The cuts add short sides, too, where two corners of a large face lie close to each other.
+    collapseShortSides(faces);
   }
   makeResult(faces);
 }

@@ -185,21 +185,6 @@ TEST(Remeshing, ARodBarelyThickerThanTheEdgesGetsNoLongOnes) {
   EXPECT_LT(distanceBetween(rod, *result).largest, 0.4 * 1.4);
 }
 
-/// Divides the triangle of an edge at the middle of that edge. A flat triangle closes the gap: its
-/// third corner lies on its longest edge.
-void putFlatTriangleAt(RawMesh& mesh, unsigned int start, unsigned int end) {
-  unsigned int const middle = mesh.addPoint(0.5f * (mesh.point(start) + mesh.point(end)));
-  for (unsigned int e = 0; e <= mesh.maxEdgeId(); ++e) {
-    if (!mesh.edgeValid(e) || mesh.edgeStart(e) != start || mesh.edgeEnd(e) != end) continue;
-    unsigned int const opposite = mesh.edgeEnd(mesh.nextEdge(e));
-    mesh.removeTriangle(e / 3);
-    mesh.addTriangle(start, middle, opposite);
-    mesh.addTriangle(middle, end, opposite);
-    mesh.addTriangle(start, end, middle);
-    return;
-  }
-}
-
 TEST(Remeshing, FlatTrianglesOpenNoCrack) {
   for (bool const areOnBothSides : {false, true}) {
     RawMesh mesh = cube(1);

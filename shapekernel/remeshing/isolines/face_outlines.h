@@ -53,6 +53,7 @@ class FaceOutlines {
   void addHoles();
   template <typename Next>
   void addOutline(Face& face, unsigned int start, Next next);
+  void addCornersAtTurns();
   void findSides(Face& face);
 
   bool reduce(Face& face);

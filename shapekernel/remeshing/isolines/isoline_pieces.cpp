@@ -206,7 +206,6 @@ void InstantMeshNew::getIsolineSegments(std::vector<IsolineSegment>& out, double
   m_isolineMesh = std::make_shared<IsolineMesh>();
   if (!m_inputMesh || m_cornerTexCoords.size() != 3 * m_keptTriangles.size()) return;
   IsolineTracer(*this, out, vertexSnapDistance, cornerSnapDistance, zeroTolerance).trace();
-  m_isolineMesh->createEdgeFeatures();
   m_isolineMesh->createTriangleFaceIdxArray();
 }
 
