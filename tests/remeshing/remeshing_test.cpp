@@ -112,6 +112,14 @@ TEST(Remeshing, RimsOfAPrismOrCutCylinderStaySharpAndGetNoTinyEdges) {
   }
 }
 
+TEST(Remeshing, ACubeOfTwelveTrianglesGetsNoTinyEdges) {
+  for (int const type : {0, 1, 2}) {
+    auto const result = remeshed(prepared(cube(1)), {0.1, 30, type});
+    ASSERT_TRUE(result);
+    EXPECT_GT(EdgeTable(*result, 0.1).shortest, 0.1 / 5) << type;
+  }
+}
+
 double volumeOf(RawMesh const& mesh) {
   double sum = 0;
   mesh.triangles()->forEachUsed([&](unsigned int t) {

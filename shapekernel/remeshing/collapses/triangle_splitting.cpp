@@ -164,12 +164,16 @@ class InstantMesh::TriangleSplitter {
   Location locateAroundInserted(Vec3<float>& p) const {
     constexpr std::size_t MOST_TRIED = 256;
     std::size_t const first = m_inserted.size() - std::min(m_inserted.size(), MOST_TRIED);
+    float const tolerance = m_remesher.m_edgeSnapTolerance;
     for (std::size_t i = m_inserted.size(); i-- > first;) {
       for (unsigned int const e : m_mesh.backRefs(m_inserted[i])) {
         auto const [a, b, c] = cornersOf(e / 3);
         Vec3<float> weights;
         Vec3<float> const projected = projectSplitPoint(weights, p, a, b, c);
         if (!isInside(weights)) continue;
+        // Skips triangles beyond a sharp edge. The projection of p can lie inside them, too, but it
+        // is on another face than p.
+        if ((projected - p).squaredLength() > tolerance * tolerance) continue;
         p = projected;
         Location at = locate(p, e / 3);
         if (at.triangle == NO_ID) at.triangle = e / 3;
