@@ -392,7 +392,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
                                        Vec3<float> const& c);
   /// Tells what p lies on, within the snap tolerances: returns (triangle, -, point) for a corner of
   /// the triangle, (-, edge, -) for an edge, and (-, -, -) otherwise, where - is 0xFFFFFFFF. A
-  /// point beside an edge is moved onto that edge.
+  /// point beside an edge is moved onto that edge. If several edges are within the tolerance, the
+  /// nearest one counts.
   Vec3<unsigned int> getSplitData(Vec3<float>& p, unsigned int triangle) const;
 
   // Defined in collapses/missed_split_points.cpp:
