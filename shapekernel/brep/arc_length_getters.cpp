@@ -22,8 +22,9 @@ double fractionOf(double value, Vec2<double> const& range) {
   return fractionOf(value, range.x, range.y);
 }
 
-/// Returns the length of a polyline. fraction(k) receives the fraction of the length that lies
-/// before point k, or 0 when the polyline has no length.
+/// Returns the length of a polyline. Also computes, for each point k, the fraction of the length
+/// that lies before it, and assigns it to fraction(k), which has to return a reference. The
+/// fractions are 0 when the polyline has no length.
 template <typename PointAt, typename FractionAt>
 double measure(std::size_t numPoints, PointAt point, FractionAt fraction) {
   double length = 0;

@@ -63,7 +63,8 @@ class SHAPEKERNEL_EXPORT SurfaceCurveArcLengthParamGetter {
   double paramByArcLengthBC(double fraction) const;
 
  protected:
-  /// Interpolates y linearly between the values of x, which must be rising.
+  /// Interpolates linearly between samples (x[i], y[i]): returns the y that belongs to the x `at`.
+  /// The values of x must be rising.
   double interpolationBisection(double at, Array<double> const& x, Array<double> const& y) const;
 
  private:

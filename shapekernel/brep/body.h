@@ -59,7 +59,8 @@ class SHAPEKERNEL_EXPORT Body {
     bool swapOtherParameter;
     bool valuesAreV;
     Array<double> values;
-    // Parameter range of the surface in the direction of the cuts.
+    // Range of the parameter that runs along the cuts: of v for cuts at values of u, and of u for
+    // cuts at values of v.
     double rangeLow = 0, rangeHigh = 0;
     bool reached = false;  // whether the last cut of the neighbour continues in this surface
   };
@@ -97,9 +98,10 @@ class SHAPEKERNEL_EXPORT Body {
   unsigned int faceIdx(Surface const* surface) const;
   unsigned int getCADIdentifier() const { return m_cadIdentifier; }
   void setCADIdentifier(unsigned int id) { m_cadIdentifier = id; }
-  // The tolerances of the body. Setters also set the tolerance of all faces. The point tolerance
-  // tells the library the unit of the coordinates: the default of 1e-4 stands for millimetres, 1e-7
-  // for metres.
+  // The tolerances of the body: nurbsEpsilon for parameters, nurbsPointEpsilon for distances in
+  // space, and nurbsG1MaxAngle for the angle, in degrees, up to which a bend in a curve counts as
+  // smooth. Setters also set the tolerance of all faces. The point tolerance tells the library the
+  // unit of the coordinates: the default of 1e-4 stands for millimetres, 1e-7 for metres.
   double nurbsEpsilon() const { return m_nurbsEpsilon; }
   double nurbsPointEpsilon() const { return m_nurbsPointEpsilon; }
   double nurbsG1MaxAngle() const { return m_nurbsG1MaxAngle; }
@@ -145,9 +147,9 @@ class SHAPEKERNEL_EXPORT Body {
   // moved faces keep their position in space.
   //
   // All moved faces join the shell with the id shellId. If shellId is 0xFFFFFFFF, they keep their
-  // shell ids instead. If the other body has a transform for one of these shells, it then becomes
-  // the transform of the shell with the same id in this body. This moves the faces that were in
-  // that shell before.
+  // shell ids instead, and the transforms of these shells are taken over from the other body. If
+  // this body already has a shell with the same id, its faces get the transform as well, so they
+  // move in space.
   void appendBody(Body& other, unsigned int shellId);
   void insertBody(unsigned int position, Body& other, unsigned int shellId);
   /// Does nothing and returns false: merging isn't implemented.
@@ -173,16 +175,19 @@ class SHAPEKERNEL_EXPORT Body {
   Array<Body*> separateFaceSets(bool takeOverLinks) const;
 
   // Defined in body_equality.cpp:
-  /// Returns whether both bodies have the same number of faces, and the faces with equal indices
-  /// have the same shape and trimming.
+  /// Return whether faces of two bodies have the same shape and the same trimming. The first
+  /// function compares all faces with equal indices; the bodies must have the same number of faces.
+  /// The second one compares each face in `faces` with the face at the same place in `otherFaces`;
+  /// both lists must have the same length.
   bool isEqual(Body const& other, double tolerance) const;
   bool isEqual(Body const& other, double tolerance, std::vector<unsigned int> const& faces,
                std::vector<unsigned int> const& otherFaces) const;
 
   // Defined in sewing/segment_neighbors.cpp:
   /// Links trim segments that are the same edge in space: segments of two adjacent faces, or the
-  /// two sides of a seam. Where several edges lie on each other, distances can't tell which two
-  /// belong together, so the orientation of the faces decides.
+  /// two sides of a seam. They have to lie within adjacencyTolerance of each other, and their ends
+  /// within endPointTolerance. Where several edges lie on each other, distances can't tell which
+  /// two belong together, so the orientation of the faces decides.
   ///
   /// With splitBoundaryFirst, segments are first split where segments of other faces end on them.
   /// If splitAtG1Breaks is set as well, segments are also split at their own corners.
@@ -270,23 +275,23 @@ class SHAPEKERNEL_EXPORT Body {
   void fixClosedCornerLoops();
 
   // Defined in sewing/face_subdivision.cpp:
-  /// Cuts untrimmed faces until they meet their neighbours corner to corner. Equal faces that lie
-  /// on each other, as between touching solids, are deleted instead. Returns whether any face was
-  /// cut.
+  /// Cuts untrimmed faces (those whose only loop runs along the four sides of the domain) until
+  /// they meet their neighbours corner to corner. Equal faces that lie on each other, as between
+  /// touching solids, are deleted instead. Returns whether any face was cut.
   ///
-  /// `faces` selects the faces to work on. After the call it contains the new indices of these
-  /// faces.
+  /// `faces` selects the faces to work on; an empty set means all. After the call it contains the
+  /// new indices of these faces.
   ///
-  /// With a growDepth of 0, all selected faces may be cut. A larger growDepth only allows cuts near
-  /// faces that have a corner of another face inside one of their sides. It is the largest number
-  /// of steps from such a face to its neighbours and on to theirs. If `faces` is empty, no such
-  /// steps are taken.
+  /// growDepth limits which of these faces may be cut. With 0, all of them may. Otherwise the cuts
+  /// begin at faces that have a corner of another face inside one of their sides. Only these faces
+  /// may be cut, and those that are no more than growDepth steps away, where each step leads from a
+  /// face to a neighbour. If `faces` is empty, no steps are taken.
   ///
   /// With splitAtKnots, faces are also cut where knot lines of their neighbours end.
   ///
-  /// normalAngle, in degrees, restricts growDepth and splitAtKnots: corners and knot lines are
-  /// ignored where the normals of the two faces differ by no more than this angle. With 0, none are
-  /// ignored.
+  /// normalAngle, in degrees, only has an effect if growDepth is larger than 0 or splitAtKnots is
+  /// set. A corner or knot line of another face then only starts cuts if the normals of the two
+  /// faces differ by more than this angle. With 0, all of them do.
   bool subdivideUntrimmedFaces(double tolerance, double endPointTolerance, FaceSet& faces,
                                double normalAngle, int growDepth, bool splitAtKnots,
                                ProgressReporter* reporter);
@@ -355,9 +360,10 @@ class SHAPEKERNEL_EXPORT Body {
                              bool splitAtG1Breaks);
 
   // Defined in sewing/duplicate_faces.cpp:
-  /// Returns whether surface b covers the region of surface a that is inside the box of its face's
-  /// outer loop. Only the middle half of this region is tested. With compareBoxes, the boxes of
-  /// both surfaces in space have to be equal as well.
+  /// Return whether surface b covers the part of surface a that a's face uses: the part inside the
+  /// box of the outer loop. Only the middle half of this part is tested. With compareBoxes, the
+  /// boxes of both surfaces in space have to be equal as well. i and j are the indices of two
+  /// faces, whose surfaces are compared.
   bool checkDuplicateSurfaces(Surface const* a, Surface const* b, double tolerance,
                               bool compareBoxes) const;
   bool checkDuplicateSurfaces(unsigned int i, unsigned int j, double tolerance,
@@ -365,8 +371,9 @@ class SHAPEKERNEL_EXPORT Body {
 
   // Defined in sewing/face_subdivision.cpp:
   /// Adds faces to `selection`: the face of the segment `seed`, and faces that are reached from
-  /// there by crossing one face after the other. Each face is crossed from the side where it is
-  /// entered to the opposite side. Only the face of `seed` is crossed to the given `side`.
+  /// there by crossing one face after the other. The first face is crossed towards the given side
+  /// of its domain. Each further face is crossed from the side where it is entered to the opposite
+  /// side.
   ///
   /// At most `depth` faces are crossed in a row. Only faces in `faces` are entered. Returns whether
   /// the last step reached any new face.
@@ -408,8 +415,9 @@ SHAPEKERNEL_EXPORT std::ostream& operator<<(std::ostream& out, Body const& body)
 /// the surfaces of one surface row, in order.
 ///
 /// In the next surface, a cut continues at the closest point of the shared edge. If that point is
-/// farther away than acceptDistance, the cut isn't counted as continued; see `reached`. An
-/// acceptDistance below ten times distanceTolerance is raised to that value.
+/// farther away than acceptDistance, the cut doesn't count as continued;
+/// SurfaceArrayPropagateData::reached tells this for the last cut. An acceptDistance below ten
+/// times distanceTolerance is raised to that value.
 SHAPEKERNEL_EXPORT void propagateSurfaceArrayValues(
     std::list<Body::SurfaceArrayPropagateData>& records,
     std::list<Body::SurfaceArrayPropagateData>::iterator source, double distanceTolerance,

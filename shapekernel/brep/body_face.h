@@ -35,7 +35,8 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   void setIsASide(bool on) { m_isASide = on; }
   bool isVisible() const { return m_isVisible; }
   void setVisibility(bool on) { m_isVisible = on; }
-  /// Texture coordinates for the mesh of the face, encoded as in stored bodies.
+  /// A mesh of the face with texture coordinates, as packed bytes. BodyChunk::encodeReferenceUVs
+  /// writes them, and decodeReferenceUVs reads them.
   Array<unsigned char>& compactReferenceUVs() { return m_compactReferenceUVs; }
   Array<unsigned char> const& compactReferenceUVs() const { return m_compactReferenceUVs; }
 
@@ -47,9 +48,10 @@ class SHAPEKERNEL_EXPORT Body::Face : public geometry::Face, public Shared {
   TrimLoop const* uvCutSegments() const { return m_uvCutSegments.get(); }
   /// Replaces the loop of UV cuts. Intervals and UV set indices stay as they are.
   void setUvCutSegments(TrimLoop* loop);
-  // Append a UV cut, which the face owns. Without t0 and t1, the interval consists of knot indices:
-  // the first and the last valid knot of the curve. An end on a collapsed side of the domain is
-  // moved along that side, so that the cut reaches the side at a right angle.
+  // Append a UV cut, which the face owns. t0 and t1 are the interval of the cut. Without them, the
+  // interval consists of the indices of two knots, those at which the curve begins and ends. If an
+  // end of the cut lies on a collapsed side of the domain (a side that is a single point in space),
+  // it is moved along that side, so that the cut reaches the side at a right angle.
   TrimLoopSegment* createUvCutSegment(DomainCurve const& curve, double t0, double t1,
                                       unsigned int uvSet);
   TrimLoopSegment* createUvCutSegment(DomainCurve const& curve, unsigned int uvSet);

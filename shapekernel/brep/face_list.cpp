@@ -91,8 +91,9 @@ void Body::insertBody(unsigned int position, Body& other, unsigned int shellId) 
   for (SmartPtr<Face> const& face : other.m_faces) {
     unsigned int const id = face->shellId();
     SmartPtr<NURBSSurface::EvalTransform> const shell = shellEvalTransform(id);
-    // Shells that keep their ids have brought their transforms along. Only faces of a shell that
-    // had none get another one, if this body has a transform for the shell.
+    // If the faces keep their shells, copyShellTransforms has already given them the transforms of
+    // the other body. The only faces left are those whose shell had no transform there, but has one
+    // in this body.
     if (keepShells && (!shell || other.shellEvalTransform(id))) continue;
     changeShellTransform(*face->surface(), shell);
   }

@@ -7,18 +7,18 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Two corners of a neighbouring surface. They are compared with a corner of this surface to find
-/// out which side of the neighbour is linked to a given side of this surface. If corner sameBound
-/// is closer, the linked side is the one that side::atSameBound returns. If corner otherBound is
-/// closer, the linked side is the opposite one. The numbers are indices into the result of
-/// cornersOf.
+/// Helps to find the side of a neighbour that is linked to a given side of this surface. Only two
+/// sides are possible: the one that side::atSameBound returns, and the opposite one. This structure
+/// names one corner of the neighbour for each of them. The corner that is closer to a certain
+/// corner of this surface tells which of the two sides is linked. The numbers are indices into the
+/// result of cornersOf.
 struct Candidates {
   int sameBound, otherBound;
 };
 
-/// The two corners of the neighbour that are compared with a corner of this surface. The column is
-/// the orientation code of the link. The row depends on the linked side of this surface, and also
-/// determines which corner of this surface is compared:
+/// The two corners of the neighbour for each case. The column is the orientation code of the link.
+/// The row depends on the linked side of this surface, and also determines the corner of this
+/// surface with which the two are compared:
 ///
 ///   row 0: TOP or BOTTOM; corner 0
 ///   row 1: LEFT or RIGHT; corner 0

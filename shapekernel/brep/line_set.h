@@ -184,8 +184,9 @@ class SHAPEKERNEL_EXPORT LineSet::StripIterator {
   unsigned int m_position = 0;
 };
 
-/// Iterates over the segments of all strips. The iterator also visits strips without segments,
-/// except the last strip. There valid() is false, and the iterator may not be dereferenced.
+/// Iterates over the segments of all strips. The iterator also visits each strip without segments,
+/// unless that is the last strip. While it is at such a strip, valid() is false, and the iterator
+/// may not be dereferenced.
 class SHAPEKERNEL_EXPORT LineSet::SegmentIterator {
  public:
   Vec2<unsigned int> operator*() const { return *m_segment; }

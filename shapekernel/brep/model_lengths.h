@@ -54,8 +54,8 @@ constexpr double FAR_FROM_SURFACE = 100;
 // Lengths for the tessellation of surfaces into meshes.
 
 /// If a trim curve crosses a sample line closer to an existing sample than this, the existing
-/// sample is moved to the crossing, and no new sample is added. Used only for meshes that may have
-/// any distance from their surface; for all others see NEAR_SAMPLE_FRACTION.
+/// sample is moved to the crossing, and no new sample is added. Used only for meshes whose distance
+/// from the surface isn't limited; for all others see NEAR_SAMPLE_FRACTION.
 constexpr double NEAR_SAMPLE = 0.01;
 /// When a body is meshed, a surface row ends where the sides of two neighbouring surfaces are
 /// farther apart than this. Sample lines and cuts count as continued in the next surface if the gap

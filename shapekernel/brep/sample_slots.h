@@ -6,8 +6,9 @@
 
 namespace pxg::geometry {
 
-/// A list of sample arrays, addressed by slot number. Nearly every owner uses only one slot, so the
-/// first array is stored directly in the object, without an allocation.
+/// The sample arrays of a surface or trim segment, addressed by slot number. Nearly all surfaces
+/// and segments use only one slot, so the first array is stored directly in the object, without an
+/// allocation.
 template <typename T>
 class SampleSlots {
  public:

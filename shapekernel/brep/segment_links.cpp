@@ -19,7 +19,7 @@ void Face::TrimLoopSegment::setNeighbor(TrimLoopSegment* other) {
     othersFormer->m_neighbor = nullptr;
   }
   // Removes the link of the former neighbour last. When `other` is null, that link may be the only
-  // reference that keeps this segment alive.
+  // reference that keeps this segment alive, so the segment may be deleted here.
   if (former && former != other && former->m_neighbor == this) former->m_neighbor = nullptr;
 }
 

@@ -42,9 +42,9 @@ inline constexpr unsigned int CROSSED = 2;   // one side runs along u, the other
 constexpr bool isReversed(unsigned int orientation) { return (orientation & REVERSED) != 0; }
 constexpr bool isCrossed(unsigned int orientation) { return (orientation & CROSSED) != 0; }
 
-/// Returns the side of the neighbour that is at the same bound, upper or lower, as the given side.
-/// The given side is linked either to this side of the neighbour or to the opposite one. The
-/// orientation code can't tell which, because it is the same in both cases.
+/// Returns one of the two sides of the neighbour to which the given side can be linked: the one
+/// that lies at the same bound, upper or lower, as the given side. The other one is opposite to it.
+/// The orientation code can't tell which of them is linked, because it is the same in both cases.
 constexpr unsigned int atSameBound(unsigned int side, unsigned int orientation) {
   return isCrossed(orientation) ? side ^ 3 : side;
 }

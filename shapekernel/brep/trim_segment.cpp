@@ -8,8 +8,8 @@ namespace pxg::geometry {
 
 Face::TrimLoopSegment::TrimLoopSegment(TrimLoopSegment const& other) = default;
 
-// Copies everything, including the reference to the neighbour. A segment that is part of a loop
-// stays in that loop.
+// Copies the curve and all data of the segment, including the reference to the neighbour. A segment
+// that is part of a loop stays in that loop; any other one names the loop of its source.
 Face::TrimLoopSegment& Face::TrimLoopSegment::operator=(TrimLoopSegment const& other) {
   if (this == &other) return *this;
   setNeighbor(nullptr);

@@ -7,8 +7,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Returns the interval of a whole curve as the indices of its first and last valid knot. Stored
-/// bodies contain knot indices here, not parameters.
+/// Returns the interval that stands for a whole curve: the indices of the two knots at which the
+/// curve begins and ends. Stored bodies contain indices here, not parameters.
 Vec2<double> knotInterval(Face::DomainCurve const& curve) {
   if (curve.isEmpty()) return {};
   return {double(curve.firstValidKnot()), double(curve.lastValidKnot())};

@@ -127,8 +127,8 @@ bool isDegenerated(Knots const& knots, int degree) {
   return first >= last;
 }
 
-/// Returns whether no distance is larger than MOST_STRETCH times the median of all distances. The
-/// median counts as at least 1.
+/// Returns whether no distance is larger than MOST_STRETCH times the median of all distances. A
+/// median below 1 counts as 1, because it can even be 0 where many control points coincide.
 bool isEven(Array<double>& distances) {
   if (distances.empty()) return true;
   auto const middle = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 2);

@@ -141,7 +141,8 @@ class CurveRecords {
         in.run<double>(record.numPoints,
                        [&](std::size_t i, double w) { points[i][DIMENSION] = w; });
       }
-      // There may be more points than the knots need. Then the last ones are ignored.
+      // The payload is invalid if there are fewer points than the knots need. If there are more,
+      // the last ones are ignored.
       if (numDefined(record) > record.numPoints) in.refuse();
     }
     m_knots.resize(m_multiplicities.size());

@@ -232,8 +232,9 @@ void SegmentRecords::apply(Array<Segment const*> const& segments, int numSlots) 
   }
 }
 
-/// Unrolls the knots of the surfaces while it exists, which makes evaluation faster. Surfaces whose
-/// knots were unrolled before keep them.
+/// Speeds up the evaluation of the surfaces for as long as this object exists, by enabling
+/// EVAL_NURBS: lists in which each knot is repeated as often as its multiplicity. Surfaces for
+/// which it was enabled before keep it.
 class UnrolledKnots {
  public:
   explicit UnrolledKnots(Array<Surface const*> const& surfaces) {
@@ -294,8 +295,9 @@ bool BodyChunk::decodeSamples(Body& body) const {
   if (numSlots > 0 && !surfaces.empty() && !in.has(numSlots, 2 * surfaces.size())) return false;
   ValueRuns values(in, 2 * numSlots * surfaces.size(), header.surfaceCountSize);
   auto const segments = segmentsOf(body, true);
-  // If the number of segments in the body differs from the stored one, the slots of the segments
-  // stay empty. But even empty slots take memory, so their number is checked in any case.
+  // If the number of segments in the body differs from the stored one, the segments get no samples,
+  // only empty slots. But even empty slots take memory. So a number of slots that is too large for
+  // the size of the payload is refused in any case.
   if (header.version >= 2 && !in.has(segments.size(), numSlots)) return false;
   SegmentRecords samples;
   if (header.version >= 2 && header.numSegments == segments.size()) samples.read(in, header);

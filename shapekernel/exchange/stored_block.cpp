@@ -39,8 +39,9 @@ struct MultiChunkDecodeFuncArgs {
   bool isPlain;
 };
 
-/// Returns the number of bytes to reserve for a compressed chunk. LZMA makes some data longer, but
-/// never by more than this.
+/// Returns the number of bytes to reserve for a compressed chunk. In a ONE_STREAM block, LZMA can
+/// make the data longer, but never by more than this. In other blocks, such data is stored
+/// uncompressed, with one extra byte.
 std::size_t roomFor(std::size_t rawSize, BlockForm form) {
   return form == BlockForm::ONE_STREAM ? rawSize + rawSize / 4 + 64 : rawSize + 1;
 }

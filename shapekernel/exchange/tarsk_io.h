@@ -144,10 +144,10 @@ class SHAPEKERNEL_EXPORT TarskIO {
                      std::map<VRNFace*, math::Mat4<double>>* transforms);
   /// Links the segments of a body with their neighbours. Always returns true.
   ///
-  /// Sets `changed` to true if the body has changed, and otherwise leaves it as it is. If it is
-  /// true at the end, removes all samples of the surfaces and segments. Some new links don't count
-  /// as a change: those between edges that lie on each other, if the orientation of the faces had
-  /// to decide which edges belong together.
+  /// Sets `changed` to true if the body has changed, and otherwise leaves the value as it is. If
+  /// `changed` is true at the end, removes all samples of the surfaces and segments. Some new links
+  /// don't count as a change: those between edges that lie on each other, if the orientation of the
+  /// faces had to decide which edges belong together.
   ///
   /// `info` may be null. Otherwise its entries are rearranged together with the faces.
   ///

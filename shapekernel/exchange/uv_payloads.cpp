@@ -23,8 +23,9 @@ constexpr std::uint32_t BODY_UVS_VERSION = 1;
 constexpr std::uint32_t REFERENCE_UVS_VERSION = 4;
 constexpr std::uint32_t NEWEST_REFERENCE_UVS_READ = 5;
 constexpr unsigned int NUM_TEX_COORD_SETS = 8;
-/// The squared distance, in square millimetres, below which a point counts as lying on the surface.
-/// No offset is stored for such a point.
+/// A point counts as lying on the surface, and no offset is stored for it, if its squared distance
+/// in square millimetres is smaller than this. The value is the square of 0.001, computed with
+/// floats.
 constexpr float ON_SURFACE = 1.0000001e-6f;
 
 struct MeshHeader {

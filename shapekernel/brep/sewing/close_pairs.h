@@ -33,7 +33,7 @@ struct ClosePairs {
 
 /// Finds all pairs of points that are closer to each other than `reach`, except where very many
 /// points lie together. crowdWidths holds a distance for each point: if CROWD_SIZE points or more
-/// lie within it, the point is crowded.
+/// lie within it, the point gets no pairs and is listed as crowded.
 ClosePairs findClosePairs(std::vector<math::Vec3<double>> const& points, double reach,
                           std::vector<double> const& crowdWidths);
 

@@ -40,10 +40,11 @@ double angleInside(EdgeFrame const& a, EdgeFrame const& b) {
 // to the same solid. Narrow wedges come before wide ones, because a wide wedge may lie between two
 // touching solids and span the gap between them.
 //
-// Then adds up the angles of all accepted wedges whose edges lie on each other. A sum of more than
-// a full circle means that solids overlap or are inside out, so the choice isn't reliable. In this
-// case only wedges between connected faces are kept. There is one exception: if all these wedges
-// have the same angle, as with copies of one solid, all of them are kept.
+// Then examines each line on which several edges lie, and adds up the angles of the accepted wedges
+// around it. A sum of more than a full circle means that solids overlap or are inside out, so the
+// choice isn't reliable. Then only the wedges between connected faces are kept. There is one
+// exception: if all wedges around the line have the same angle, as with copies of one solid, all of
+// them are kept.
 std::vector<NumberedPair> chooseWedges(std::vector<Wedge> wedges, std::size_t numSegments) {
   DisjointSets lines(numSegments);
   for (Wedge& wedge : wedges) {

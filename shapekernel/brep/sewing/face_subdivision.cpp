@@ -115,8 +115,9 @@ class Body::Subdivision {
     return !m_untrimmed.empty();
   }
 
-  /// Selects the faces that may be cut. With a growDepth of 0 these are all untrimmed faces;
-  /// otherwise those within this number of steps from a corner that requires a cut.
+  /// Selects the faces that may be cut. With a growDepth of 0 these are all untrimmed faces.
+  /// Otherwise they are the faces in which cuts begin (at a corner or knot line of another face)
+  /// and, with mayGrow, the faces that are no more than growDepth steps away from them.
   void select(double normalAngle, int growDepth, bool splitAtKnots, bool mayGrow) {
     FaceSet seeds;
     if (growDepth > 0) {
@@ -224,7 +225,7 @@ bool Body::subdivideUntrimmedFaces(double tolerance, double endPointTolerance, F
   subdivision.restoreLoops();
 
   // Remembers the selected faces by address, to find their new indices after the deletions below.
-  // The pointers may not be dereferenced then, because some of these faces may have been deleted.
+  // These may delete some of the faces, so the pointers are only compared, never dereferenced.
   std::vector<Face const*> named;
   for (unsigned int const f : faces) {
     if (f < m_faces.size()) named.push_back(m_faces[f].get());

@@ -15,8 +15,8 @@ class PassingSegments {
   /// long as this object exists.
   PassingSegments(BodySegments<Body> const& segments, double tolerance);
 
-  /// Returns whether an unlinked segment of another face passes the middle of a segment within a
-  /// distance. The segment `partner` is ignored.
+  /// Returns whether the middle of a segment has an unlinked segment of another face within the
+  /// given distance. Ignores the segment `partner`.
   bool isPassed(unsigned int segment, unsigned int partner, double distance) const;
 
  private:

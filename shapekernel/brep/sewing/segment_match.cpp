@@ -110,8 +110,8 @@ Vec2<double> closestPoint(PlaneCurve const& c, Vec2<double> const& query, double
   return point;
 }
 
-/// Returns whether two curves have similar lengths: they differ by no more than a quarter. False
-/// for a curve that is no longer than epsilon.
+/// Returns whether the lengths of two curves differ by no more than a quarter of the longer one.
+/// Also returns false if curve a isn't longer than epsilon.
 template <typename Curve>
 bool haveSimilarLengths(Curve const& a, Curve const& b, double epsilon) {
   auto const [shorter, longer] = std::minmax(a.arcLength, b.arcLength);

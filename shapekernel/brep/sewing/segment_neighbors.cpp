@@ -10,9 +10,10 @@
 //   - The two sides of a seam belong together.
 //   - Faces that have a solid between them belong together. Normals tell on which side of a face
 //     its solid is.
-//   - Where edges are only close to each other, or where some faces have the wrong orientation, the
-//     links that a loop already has decide: they show how its face is oriented. Its other segments
-//     are linked with segments that agree with this orientation, in loops that have no links yet.
+//   - Where edges are only close to each other, or where some faces have the wrong orientation,
+//     existing links decide. The links of a loop show how its face is oriented. The other segments
+//     of this loop are linked with segments that agree with this orientation and whose own loops
+//     have no links yet.
 //   - Segments that are still free, as where solids share a single edge, are linked with segments
 //     of the same component: of faces that are connected with each other by links.
 
@@ -96,9 +97,9 @@ class NeighborSearch {
     std::vector<unsigned int> const componentOf = connectedFaces();
     std::ranges::stable_sort(found.crowded, {}, [&](unsigned int i) { return componentOf[i]; });
     changed |= linkWithinComponents(matches, found.crowded, componentOf);
-    // Some crowded edges may still be free, because they have no partner in their own connected
-    // component. Searches once more, within a much smaller distance, for edges that lie exactly on
-    // each other.
+    // Some crowded edges (those with very many others around them) may still be free, because they
+    // have no partner in their own connected component. Searches for partners in all components.
+    // This time, an edge is only left out if very many others are in practically the same place.
     found =
         findSegmentPairs(m_segments, found.crowded, m_endTolerance, lengths::SAME_EDGE * m_unit);
     return linkMatches(findMatches(found.pairs)) || changed;
@@ -236,8 +237,9 @@ class NeighborSearch {
     return changed;
   }
 
-  /// Links the closest matches, but skips ambiguous segments: those that have more than one match
-  /// at a distance of at most twice their closest one plus `closeness`.
+  /// Links the closest matches, but skips ambiguous segments. A segment is ambiguous if it has
+  /// several matches that are similarly close: no farther away than twice the distance of its
+  /// closest match, plus `closeness`.
   bool linkClosest(Matches const& matches, double closeness) {
     std::vector<unsigned int> numClose(m_segments.size());
     std::vector<double> closest(m_segments.size());
@@ -333,9 +335,10 @@ class NeighborSearch {
     int vote = 0;
   };
 
-  /// Links ambiguous segments of loops that already have links, which show how the face of the loop
-  /// is oriented. Each of these segments takes its closest match that agrees with this orientation
-  /// and whose own loop has no links yet.
+  /// Links segments that linkClosest has skipped because they have several close matches. Only
+  /// works on loops that already have links, because these show how the face of the loop is
+  /// oriented. Each segment takes its closest match that agrees with this orientation and whose own
+  /// loop has no links yet.
   void linkByOrientation(Matches const& matches) const {
     std::vector<LoopLinks> loops;
     std::vector<unsigned int> loopOf(m_segments.size());
@@ -378,9 +381,9 @@ class NeighborSearch {
   /// Links free segments with segments of the same connected component of faces. This decides where
   /// solids touch along a single edge, because all other edges of their faces are linked by now.
   ///
-  /// `matches` are the matches found so far. Crowded segments, which have too many others around
-  /// them to be compared with all, are compared here with those of their own component. They have
-  /// to be sorted by component.
+  /// `matches` are the matches found so far. `crowded` lists the segments that have too many others
+  /// around them to be compared with all. Here they are compared with those of their own component.
+  /// The list has to be sorted by component.
   bool linkWithinComponents(Matches const& matches, std::vector<unsigned int> const& crowded,
                             std::vector<unsigned int> const& componentOf) {
     Matches within = closestWithinComponents(matches, componentOf);
@@ -485,8 +488,9 @@ bool Body::fixHolesOfDetermineSegmentNeighbors(double tolerance, FaceSet const& 
   double const accuracy = std::clamp(tolerance, lengths::COARSEST_SAMPLING * unitOf(*this),
                                      lengths::ROUGH_SAMPLING * unitOf(*this));
   bool changed = false;
-  // Returns whether the corner at a segment is closed without it: the segments after it and before
-  // it are `next` and `previous`, and the faces beside these two are linked with each other there.
+  // Returns whether a segment can be deleted without opening a gap between the faces. `next` and
+  // `previous` are the segments after and before it. Their neighbours belong to the two adjacent
+  // faces, which must already be linked with each other at this corner.
   auto const isCornerClosed = [](Segment& next, Segment& previous) {
     if (!isLinked(next) || !isLinked(previous)) return false;
     Segment const* const after = next.neighbor()->nextSegment();

@@ -56,8 +56,8 @@ class Body::TrimLoopSegmentPointTree {
   using Points = Array<TrimLoopSegmentPoint>;
   using Tree = KdTreeDSAndSearcher<TrimLoopSegmentPoint, Points>;
 
-  /// A linked list of the points of one segment. It begins with the latest point; m_previous leads
-  /// from each point to the one that was added before it.
+  /// The points of one segment as a linked list: `latest` is the point that was added last, and
+  /// m_previous leads from each point to the one that was added before it, back to `first`.
   struct PointList {
     unsigned int first, latest;
   };

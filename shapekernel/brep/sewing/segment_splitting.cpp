@@ -231,9 +231,10 @@ class SplitSearch {
         SplitPoint const found = project(p, segment, *t);
         double const distance = (found.point - p.point).length();
         // No split is allowed within m_endTolerance of an end, measured along the segment. The
-        // point p lies beside the segment, so its distance from the end is longer by Pythagoras.
-        // The edge that ends at p is tested against the ends of this segment in the same way. So
-        // either both edges are split or neither is.
+        // point p lies beside the segment, so its own distance from the end is longer by
+        // Pythagoras. p is the end of another edge, which may in turn be split at the end of this
+        // segment. That test compares the same two points, so either both edges are split or
+        // neither is.
         double const endDistance = std::hypot(m_endTolerance, distance);
         if (!(distance < m_tolerance) || isWithin(p.point, samples.points.front(), endDistance) ||
             isWithin(p.point, samples.points.back(), endDistance) ||
@@ -246,9 +247,9 @@ class SplitSearch {
     }
   }
 
-  /// Removes those places from m_found at which the segment needn't be split. It is split where a
-  /// knot line of another face ends on it, unless a knot line of its own face ends at the same
-  /// place: the two lines then continue each other.
+  /// Removes places from m_found at which the segment needn't be split. Knot lines of other faces
+  /// end at these places, but a knot line of the segment's own face ends there as well, so the two
+  /// lines already continue each other.
   void dropSharedKnots(Segment const& segment) {
     std::vector<Point> own;
     for (unsigned int const group : m_found) {

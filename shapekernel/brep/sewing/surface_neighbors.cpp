@@ -131,8 +131,9 @@ class SurfaceSearch {
   Surface& surfaceOf(unsigned int side) const { return *m_surfaces[side / side::COUNT]; }
   bool isLinked(unsigned int side) const { return surfaceOf(side).neighbor(side % side::COUNT); }
 
-  /// Returns the sides of all surfaces, sorted by their corners. Surfaces with a collapsed side, or
-  /// with opposite corners that coincide, are left out.
+  /// Returns the sides of all surfaces, sorted by their corners. Leaves out surfaces with a
+  /// collapsed side, and surfaces whose corners 1 and 2 coincide, which lie diagonally opposite
+  /// each other.
   std::vector<Side> sortedSides() const {
     NearestIndex<Vec3<double>> index(static_cast<float>(m_tolerance));
     unsigned int numCorners = 0;
@@ -230,7 +231,7 @@ class SurfaceSearch {
 std::vector<Surface*> withRows(std::vector<Surface*> const& surfaces) {
   std::vector<Surface*> found;
   // Tells which surface rows through a surface have been visited: bit 0 for the row that crosses
-  // its sides in u, bit 1 for the row that crosses its sides in v.
+  // the sides where u is constant, bit 1 for the row that crosses the sides where v is constant.
   std::unordered_map<Surface const*, unsigned int> walked;
   auto const pass = [&](Surface* surface, unsigned int side) {
     auto const [rows, isNew] = walked.try_emplace(surface, 0);
