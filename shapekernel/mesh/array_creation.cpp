@@ -169,7 +169,8 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
 bool RawMesh::createChartIdxArray(unsigned int set) {
   if (hasChartIdxArray(set)) return true;
   // Uses the array of chart indices if it exists already, although the pointer to it is null. This
-  // happens in a copy of a mesh that has charts, but no texture coordinates.
+  // happens when a mesh with charts, but without texture coordinates, is copied or read from a
+  // file.
   bool const isThere = set < MAX_SETS && exists(ID_TEXCOORD_CHART_INDICES[set]);
   if (!isThere && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
   if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);

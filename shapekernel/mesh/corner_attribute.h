@@ -38,8 +38,9 @@ class CornerAttribute {
   /// The kind of array that holds the values: NORMALS, TANGENTS, TEXCOORDS or COLORS.
   MeshArray kind() const { return m_kind; }
   unsigned int set() const { return m_set; }
-  /// Returns true when the attribute has index triples of its own. Otherwise each point has one
-  /// value, under the id of the point, and indices() returns the corners of the triangles.
+  /// Returns true when the attribute has index triples of its own: for each triangle, the ids of
+  /// the values at its three corners. Otherwise each point has one value, under the id of the
+  /// point, and indices() returns the corners of the triangles.
   bool isIndexed() const { return m_isIndexed; }
 
   DataArray<T> const& values() const { return *m_values; }
@@ -76,9 +77,9 @@ class CornerAttribute {
     return finished(value(e) * weights.x + value(e + 1) * weights.y + value(e + 2) * weights.z);
   }
 
-  /// Stores a value for a point and returns the id of the value. Without index triples this
-  /// replaces the value of the point. With index triples it adds a value, and the caller has to
-  /// write its id into them.
+  /// Stores a value for a point and returns the id of the value. If the attribute has no index
+  /// triples, this replaces the value of the point. Otherwise it adds a value, and the caller has
+  /// to write the returned id into the index triples of the triangles that are to use it.
   unsigned int put(unsigned int point, T const& value) {
     if (m_isIndexed) return values().add(value);
     values()[point] = value;

@@ -79,8 +79,8 @@ unsigned int onlyEdge(unsigned int from, unsigned int to, Topology const& topolo
     if (topology.start(e) != from || topology.end(e) != to) return;
     found = found == NEIGHBOR_BOUNDARY ? e : NEIGHBOR_NONMANIFOLD;
   };
-  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
-  // finds all edges between the points, because their triangles lie at both.
+  // Searches only the triangles around one of the two points: the one with fewer triangles. Every
+  // triangle with an edge between the two points has both as corners, so no edge is missed.
   if (topology.backRefs->size(from) <= topology.backRefs->size(to)) {
     for (unsigned int const e : topology.edgesFrom(from)) count(e);
   } else {

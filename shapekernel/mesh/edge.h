@@ -31,9 +31,9 @@ enum PointState : unsigned int {
   POINT_UNUSED = 0x01000000,    ///< no triangle uses the point
   POINT_BOUNDARY = 0x02000000,  ///< the triangles form an open fan
   /// The triangles form several fans, or an edge at the point is non-manifold. There is one
-  /// exception: a point with one open fan and otherwise closed fans can have the state
-  /// POINT_BOUNDARY instead. It has this state when the edge with the lowest id that starts at the
-  /// point lies in the open fan.
+  /// exception: a point with one open fan and any number of closed ones has the state
+  /// POINT_BOUNDARY instead if the open fan contains the edge with the lowest id that starts at the
+  /// point.
   POINT_NONMANIFOLD = 0x04000000,
   /// The reduction must not remove the point. Other operations ignore this bit. It is set with
   /// setPointPinned, and stays as it is when the state of the point is computed anew. pointState()

@@ -30,8 +30,9 @@ void followKept(Topology const& topology, CornerAttribute<T>& attribute, unsigne
   unsigned int const numRemoved = isInner ? 2 : 1;
   unsigned int numLeft = std::max(topology.edgesFrom(removed).size(), numRemoved) - numRemoved;
 
-  // Goes around the removed end of the collapsed edge, from the triangle of edge `e` to the
-  // triangle of edge `other`. Returns true when it arrives there.
+  // Goes around the removed end of the collapsed edge, from the triangle of edge `e` towards the
+  // triangle of edge `other`, and gives each corner on the way the value of the kept end. Returns
+  // true when it reaches the triangle of `other`, false when it stops before.
   auto const walk = [&](unsigned int e, bool startsAtRemoved, unsigned int other) {
     unsigned int const kept = attribute.id(startsAtRemoved ? edge::next(e) : e);
     unsigned int at = startsAtRemoved ? e : edge::next(e);
@@ -131,8 +132,9 @@ void RawMesh::collapseEdge(unsigned int edge, float t, bool forward) {
   }
 }
 
-/// The data and the steps of one edge collapse. `n` tells what is collapsed: an edge between points
-/// of the mesh, or an edge between texture coordinates of a set.
+/// The data and the steps of one edge collapse. `n` gives access to the triangles and neighbours
+/// that change: either those of the mesh, or those of a texture-coordinate set, in which texture
+/// coordinates take the place of points.
 struct RawMesh::Collapse {
   RawMesh const& mesh;
   TopologyEditor const& n;
@@ -220,8 +222,8 @@ struct RawMesh::Collapse {
     };
     visit(e, topology.end(e));
     // The edge `before` ends at the point that the collapse removes. If it has a neighbour, the
-    // neighbour starts at this point and is collected by another call. The two edges get their new
-    // neighbours together, so `before` need not be collected as well.
+    // neighbour starts at this point and is collected by the call for its own triangle. The two
+    // edges get their new neighbours together, so `before` need not be collected as well.
     unsigned int const before = edge::prev(e), other = topology.start(before);
     if (!edge::isEdge(word(before)) || other == kept || !movesAll) visit(before, other);
   }

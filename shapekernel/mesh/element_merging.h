@@ -15,9 +15,9 @@ void insertUnlessThere(DataArray<V> const& elements, unsigned int id, NearestInd
   if (nearest == NO_ID || !(elements[nearest] == elements[id])) index.insert(elements[id], id);
 }
 
-/// Merges an element into the nearest one in the index, and returns the id of that one. When the
-/// index finds no element within its distance, adds the element to the index and returns its own
-/// id.
+/// Finds the element into which the given one is to be merged, and returns its id. This is the
+/// nearest element in the index that is closer than the distance set for the index. If there is
+/// none, adds the given element to the index and returns `id`.
 template <typename V>
 unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>& index) {
   // Prefetches the memory for an element that comes soon, because most of the time is spent waiting
@@ -29,7 +29,8 @@ unsigned int join(DataArray<V> const& elements, unsigned int id, NearestIndex<V>
   return id;
 }
 
-/// Removes the elements that no index triple names, except those whose bit in isUsed is set.
+/// Removes the elements that no triangle uses, except those whose bit in isUsed is set. `triples`
+/// contains the ids of the elements at the three corners of each triangle.
 template <typename V>
 void removeUnused(DataArray<V>& elements, DataArray<math::Vec3<unsigned int>> const* triples,
                   BitField isUsed) {

@@ -15,8 +15,8 @@ enum class Branches : bool { PASS, END };
 /// orientation meet at an edge, both are in the same fan.
 ///
 /// No fan contains the same neighbour of the point twice. So once each fan has its own copy of the
-/// point, at most two triangles meet at each edge there. The mesh needs up-to-date back references,
-/// but no neighbours.
+/// point, at most two triangles meet at each edge there. The mesh needs up-to-date back references.
+/// The neighbours of its edges are not used.
 std::vector<std::vector<unsigned int>> cutFans(RawMesh const& mesh, unsigned int point,
                                                Branches branches);
 

@@ -189,8 +189,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   // texture coordinates of the set texUnit. A mesh has tangent frames for one set at a time.
   //
   // The create operations only create the arrays; calculateTangentSpace computes the frames. New
-  // triangles, including those from splits, have no frames until it is called again, with
-  // overwrite.
+  // triangles, including those from splits, have no frames until it is called again with
+  // `overwrite` set.
   virtual bool hasTangentSpaces(unsigned int texUnit) const = 0;
   virtual bool createTangentSpaces(unsigned int texUnit) = 0;
   virtual bool deleteTangentSpaces() = 0;
@@ -346,8 +346,9 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// and no operation has marked them as out of date since.
   ///
   /// The result can be wrongly true: after setEdgeStart or setEdgeEnd, because these don't update
-  /// the neighbours, and after back references or point states were deleted. In the second case,
-  /// buildNeighborInfo creates them again.
+  /// the neighbours, and after back references or point states were deleted. In the first case,
+  /// buildNeighborInfo only helps with forceRebuild. In the second case, it creates the deleted
+  /// arrays again.
   virtual bool validNeighborInfo() const = 0;
 
   /// Returns true when edits keep neighbours, back references and point states up to date.
@@ -541,8 +542,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// many edits. `total` is the number of edges in all lists together. capacities[p] is the number
   /// of edges for which the list of point p gets room.
   ///
-  /// The call has an effect only when `total` is greater than the number of lists for which there
-  /// is memory.
+  /// Does nothing unless `total` is greater than the number of lists for which there is memory. So
+  /// the call can have no effect although there is too little room for the edges.
   virtual void reserveBackRefs(unsigned int total, Array<int> const& capacities) = 0;
 
   /// Packs the back references (the lists of edges that start at each point) closely again. Many
@@ -556,7 +557,7 @@ class SHAPEKERNEL_EXPORT IRawMesh {
 
   /// Closes a hole with a fan of triangles around a new point in its middle. holeEdges are the
   /// boundary edges around the hole. Appends the new triangles to newTriangles. newPoint receives
-  /// the id of the new point, 0xFFFFFFFF when there is no valid edge.
+  /// the id of the new point, or 0xFFFFFFFF when holeEdges contains no valid edge.
   virtual void fillSmallHole(std::vector<unsigned int> const& holeEdges,
                              std::vector<unsigned int>& newTriangles, unsigned int& newPoint) = 0;
 
@@ -712,8 +713,8 @@ class SHAPEKERNEL_EXPORT IRawMesh {
   /// triangles keep their ids. Without swapSides, the triangle of `edge` keeps the corner at the
   /// start of the edge; with swapSides, the corner at its end.
   ///
-  /// The outer edges of the two triangles get other ids. Edge features stay at the old ids, so that
-  /// they can belong to other edges afterwards.
+  /// The outer edges of the two triangles get other ids. Edge features stay at the old ids. So an
+  /// outer edge can have the features of another edge afterwards.
   virtual bool flipEdge(unsigned int edge, bool swapSides) = 0;
 
   /// Merges equal points and attribute values, as mergePoints does. Then removes repeated

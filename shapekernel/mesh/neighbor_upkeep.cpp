@@ -45,8 +45,8 @@ void forEachDegenerated(Triples const& triangles, EdgeLists const& backRefs, End
 std::set<unsigned int> degeneratedAlong(Vec3<unsigned int> const& corners, Triples const& triangles,
                                         EdgeLists const& backRefs) {
   std::set<unsigned int> found;
-  // Edges that were searched already. Without them the search would be slow where very many
-  // triangles lie between two points.
+  // The ends of the edges that were found already. These are skipped, because the search would be
+  // slow otherwise where very many triangles have the same two points as corners.
   std::set<Ends> known;
   SmallArray<Ends, 8> waiting = {endsOf(corners, 0), endsOf(corners, 1), endsOf(corners, 2)};
   while (!waiting.empty()) {

@@ -4,7 +4,8 @@
 // With creases, each corner of a triangle has a normal of its own. It is the direction of a sum:
 // the triangle's normal, plus all triangle normals around the point that differ from it by less
 // than the given angle. The second part contains the triangle's normal again, so that it counts
-// twice. Corners whose triangles are parallel have the same sum, which is computed only once.
+// twice. Corners at the same point have the same sum if their triangles are parallel. It is then
+// computed only once.
 
 #include <algorithm>
 #include <cmath>

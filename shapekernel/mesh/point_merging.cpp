@@ -233,11 +233,10 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
                                [&](auto p) { return !points.valid(p) || visit(p); });
   };
 
-  // With keepNonCoincident, merges the points that no triangle uses once more at the end, each into
-  // the nearest of all points that were kept in any round below. Such a point is removed only if it
-  // was merged into a point at the same position. But the last round may have merged it into a
-  // point at another position, although an earlier round had kept one at the same position: each
-  // round ignores the points that updated triangles already use.
+  // With keepNonCoincident, a point that no triangle uses is removed only if it was merged into a
+  // point at the same position. The rounds below can miss a point at the same position, because
+  // each round ignores the points that updated triangles already use. So the unused points are
+  // merged once more at the end, each into the nearest of all points that any round has kept.
   bool const mergesUnusedAgain =
       !settings.candidates && settings.keepNonCoincident && !settings.keepUnused;
   NearestIndex<Vec3<float>> allKept(settings.distance);
@@ -260,9 +259,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
     // merged with each other again. So where triangles lie on top of each other, each round
     // connects one layer of them.
     UpdateWithoutRepeats update(*triangles);
-    // With candidates, merges points once more after the last triangle has been updated. This
-    // affects only candidates that no triangle uses: keepNonCoincident keeps those that were merged
-    // into a point at another position.
+    // With candidates, merges points once more after the last triangle has been updated. Only
+    // candidates that no triangle uses are merged then. This decides which of them
+    // keepNonCoincident keeps: those that were merged into a point at another position.
     while (update(joined, isFinal) && (settings.candidates || !update.isComplete())) {
       if (!joinPoints()) return false;
     }
@@ -271,8 +270,9 @@ bool mergeCorners(DataArray<Vec3<float>> const& points, Triples* triangles,
          forEachPoint([&](unsigned int p) { joined[p] = join(points, p, allKept); });
 }
 
-/// Merges the values of an attribute. findJoined(id) returns the id of the value into which a value
-/// is merged. Returns false when `cancel` stops the operation; then no index triple has changed.
+/// Merges the values of an attribute. findJoined(id) returns the id of the value into which the
+/// value `id` is merged, or `id` itself if it is kept. Returns false when `cancel` stops the
+/// operation; then no index triple has changed.
 template <typename T, typename F>
 bool mergeValues(CornerAttribute<T>& attribute, Cancel cancel, F findJoined) {
   std::vector<unsigned int> joined = ownIds(std::as_const(attribute).values());

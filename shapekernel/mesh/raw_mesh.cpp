@@ -111,9 +111,9 @@ void RawMesh::updateInternalArrayPointers() {
     arrays.fetch(set.states, TEXCOORD_STATES, s);
     arrays.fetch(set.edgeNeighbors, TEXCOORD_EDGE_NEIGHBORS, s);
     if (!set.edgeNeighbors) m_texCoordNeighborInfoValidMask &= ~(1u << s);
-    // Doesn't change the pointer to existing chart indices while the set has no texture
-    // coordinates. In a copy of a mesh this pointer is null, so the copy has no charts until
-    // createChartIdxArray is called.
+    // If the set has chart indices but no texture coordinates, leaves the pointer to the chart
+    // indices as it is. After a mesh was copied or read from a file, this pointer is null. Such a
+    // mesh then has no charts until createChartIdxArray is called.
     Words* chartIndices;
     arrays.fetch(chartIndices, TEXCOORD_CHART_INDICES, s);
     if (set.texCoords || !chartIndices) set.chartIndices = chartIndices;

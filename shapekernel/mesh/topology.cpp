@@ -321,9 +321,9 @@ void RawMesh::updateNeighborInfoForEdge(Triples const* triangles, EdgeLists cons
     return;
   }
 
-  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
-  // finds all edges between the points, because their triangles lie at both. Ignores removed
-  // triangles, which can still be named by back references that are out of date.
+  // Searches only the triangles around one of the two points: the one with fewer triangles. Every
+  // triangle with an edge between the two points has both as corners, so no edge is missed. Ignores
+  // removed triangles: back references that are out of date can still contain their edges.
   if (backRefs->size(to) < backRefs->size(from)) std::swap(from, to);
   auto const isLive = [&](unsigned int e) { return triangles->valid(edge::triangle(e)); };
   SmallArray<Spoke, 16> spokes = {{to, edge, topology.start(edge) == from}};

@@ -35,8 +35,8 @@ struct Topology {
   /// triangle. Returns a NEIGHBOR constant when there is no such triangle.
   unsigned int nextAroundStart(unsigned int e) const { return neighbors[edge::prev(e)]; }
   /// The edges that start at a point, in ascending order; an empty list when the point doesn't
-  /// exist. Lists that are out of date can name edges of removed triangles. Only those beyond the
-  /// end of the triangle array are left out.
+  /// exist. If the back references are out of date, the list can contain edges of removed
+  /// triangles. Leaves out only ids beyond the end of the triangle array.
   EdgeList edgesFrom(unsigned int point) const {
     if (!backRefs || !backRefs->valid(point)) return {};
     EdgeList const edges = (*backRefs)[point];

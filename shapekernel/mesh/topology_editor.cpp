@@ -85,8 +85,8 @@ void RawMesh::TopologyEditor::settleBetween(unsigned int a, unsigned int b) cons
 
 bool RawMesh::TopologyEditor::areJoined(unsigned int a, unsigned int b) const {
   if (!backRefs->valid(a) || !backRefs->valid(b)) return false;
-  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
-  // finds all edges between the points, because their triangles lie at both.
+  // Searches only the triangles around one of the two points: the one with fewer triangles. Every
+  // triangle with an edge between the two points has both as corners, so no edge is missed.
   if (backRefs->size(b) < backRefs->size(a)) std::swap(a, b);
   Topology const topology = this->topology();
   bool areJoined = false;

@@ -77,9 +77,9 @@ bool hasSameEdgeElsewhere(unsigned int edge, Topology const& topology, BitField 
   auto const isSame = [&](unsigned int e) {
     return topology.start(e) == from && topology.end(e) == to && !isRemoved[edge::triangle(e)];
   };
-  // Searches the triangles at only one of the two points: the one where fewer triangles meet. This
-  // finds all edges between the points, because their triangles lie at both. Searches backwards,
-  // because removed triangles are mostly at the beginning.
+  // Searches only the triangles around one of the two points: the one with fewer triangles. Every
+  // triangle with an edge between the two points has both as corners, so no edge is missed.
+  // Searches backwards, because removed triangles are mostly at the beginning.
   Topology::EdgeList const leaving = topology.edgesFrom(from), beside = topology.edgesFrom(to);
   bool const searchesStart = leaving.size() <= beside.size();
   Topology::EdgeList const& edges = searchesStart ? leaving : beside;

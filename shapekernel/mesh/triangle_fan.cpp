@@ -75,7 +75,8 @@ class FanFinder {
   void markInFan(unsigned int edge) { m_isInFan.set(indexOf(edge)); }
 
   /// Returns the edge with which the first fan begins. At a non-manifold point this is a
-  /// non-manifold edge if possible, because fans end there.
+  /// non-manifold edge if possible. The fan is closed as soon as it comes back to this edge, so it
+  /// can't continue there with triangles of another fan.
   unsigned int firstStart() const {
     unsigned int const first = m_edges[0];
     if (!m_topology.states || !m_topology.neighbors) return first;

@@ -10,10 +10,10 @@
 /// to u or v, and the chart is at least as high as it is wide. Charts without a given direction use
 /// their principal direction, in which their triangles extend furthest.
 ///
-/// With `global`, all charts use the principal direction of the whole mesh, and no direction may be
-/// given. The charts are computed when the set has none. A direction shorter than 0.0003 counts as
-/// not given. Texture coordinates that other charts use as well stay where they are, and the
-/// rotated chart gets copies of them.
+/// With `global`, all charts use the principal direction of the whole mesh, and the caller must not
+/// give any direction. The charts are computed when the set has none. A direction shorter than
+/// 0.0003 counts as not given. Texture coordinates that other charts use as well stay where they
+/// are, and the rotated chart gets copies of them.
 namespace pxg::geometry::UVChartAlignmentOperator {
 
 /// Aligns all charts except those whose bit in skipCharts is set. `directions` holds given

@@ -106,7 +106,8 @@ std::size_t packLz4(int method, void* state, std::span<unsigned char const> raw,
 }
 
 /// Compresses one chunk into `to` and returns its sizes. Stores the chunk uncompressed when
-/// compression wouldn't save more bytes than the headers take.
+/// compression doesn't save more bytes than the headers take. With LZMA and several chunks, any
+/// saving is enough.
 Chunk pack(Layout const& layout, void* lz4State, std::span<unsigned char const> raw,
            unsigned char* to) {
   std::size_t packed = 0;

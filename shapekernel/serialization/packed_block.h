@@ -1,7 +1,6 @@
 // Blocks of bytes that are compressed with LZMA. Each block has a header of 13 bytes: the
 // properties of the LZMA stream, the raw size and the packed size. The compressed payloads of
-// chunks consist of such blocks, and so do the bodies and wire sets that the folder exchange
-// stores.
+// chunks consist of such blocks. Bodies and wire sets are stored in such blocks, too.
 
 #pragma once
 

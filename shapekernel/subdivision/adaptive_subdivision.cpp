@@ -79,7 +79,8 @@ bool Sqrt3Mesh::splitInThree(unsigned int t, unsigned int level) {
   }
   if (triangleLevel(t) != level) return false;
   unsigned int const v = splitPoint(t);
-  // Checks the level again, because computing the split point can refine triangles around.
+  // Checks the level again, because computing the split point can refine other triangles, and with
+  // them this one.
   if (triangleLevel(t) != level) return false;
   unsigned int const neighbors[] = {across(first), across(first + 1), across(first + 2)};
   addVertexToLinkLevel(v, level + 1);
@@ -150,7 +151,8 @@ bool Sqrt3Mesh::subdivideBoundary(unsigned int e, int check) {
 /// Looks at the triangles around the point p, and computes the split points of those that have
 /// reached an even level.
 void Sqrt3Mesh::makeSplitPointsAround(unsigned int p) {
-  // Works on a copy of the list, because computing a split point can refine triangles around.
+  // Works on a copy of the list, because computing a split point can refine triangles around p and
+  // so change the list.
   EdgeList const edges = edgesFrom(p);
   SmallArray<unsigned int, 16> const copy(edges.begin(), edges.end());
   for (unsigned int const e : copy) splitPoint(edge::triangle(e));
@@ -208,7 +210,8 @@ void Sqrt3Mesh::makeBoundarySplitPoints(unsigned int e, unsigned int center) {
     setStencilSize(p, BOUNDARY);
     stencilPoint(p, 0) = center;
     // Stores the four boundary points from which p was computed, in their order along the boundary.
-    // The first one is on the side of the edge that is nearer to p.
+    // Of the two ends of the edge, one is nearer to p. The first of the four points lies beyond
+    // this end.
     for (unsigned int i = 0; i < 4; ++i) stencilPoint(p, i + 1) = d[p == a ? i : 3 - i];
   }
   setTriSplitVertex(edge::triangle(e), a);

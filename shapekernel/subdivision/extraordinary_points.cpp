@@ -132,8 +132,8 @@ unsigned int Sqrt3Mesh::updateExtraStencil(unsigned int v, unsigned int group, u
   return count;
 }
 
-/// Finds the extraordinary vertices and creates their first two rings: the neighbours, and the
-/// split points of the triangles around.
+/// Finds the extraordinary vertices and creates the first two rings around each of them: its
+/// neighbours, and the split points of its triangles.
 void Sqrt3Mesh::createFirstRings() {
   unsigned int highestValence = 0;
   m_edgeLists->forEachUsed([&](unsigned int p) {

@@ -23,7 +23,8 @@ struct LevelLists {
     return level < ends.size() ? ends[level].first : NO_ID;
   }
   /// Returns true when the element is in the list of its level. Elements that the application has
-  /// added since initSubdivision are in no list. Neither are split points that are not used yet.
+  /// added since initSubdivision are in no list. Split points are in no list either until a
+  /// triangle has been split at them.
   bool contains(unsigned int id) const {
     if (!levels || !links || !levels->valid(id) || (*levels)[id] >= ends.size()) return false;
     return (*links)[id].x != NO_ID || ends[(*levels)[id]].first == id;

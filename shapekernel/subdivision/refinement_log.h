@@ -11,10 +11,11 @@ struct Sqrt3RollbackData {
   // triangles that were split or added, or that had an edge flipped
   std::vector<unsigned int> changedTriangles;
   std::vector<unsigned int> splitPointTriangles;  // triangles of even levels that got a split point
-  /// For each split, the new point and one corner of the triangle before the split. If the triangle
-  /// was split into three at its split point, this is its first corner. The new triangle in which
-  /// an edge leads from the new point to this corner has kept the old id. If a boundary edge was
-  /// split, the new point is the first of two, and the corner is the one opposite to the edge.
+  /// For each split, the new point and one corner that the triangle had before. If the triangle was
+  /// split at a point inside it, this is its first corner. Of the three new triangles, the one with
+  /// an edge from the new point to this corner has kept the old id. If a boundary edge was split at
+  /// two points, the new point is the first of them, and the corner is the one opposite to the
+  /// edge.
   std::vector<math::Vec2<unsigned int>> insertedVertices;
 };
 

@@ -50,7 +50,8 @@ struct Sqrt3Mesh::OwnArray {
   unsigned int numComponents;
   // Initial value of an element; null if the array stores a list for each element.
   unsigned int const* defaultValue;
-  // The array of points or triangles to which this array adds one entry for each element.
+  // The array of points or that of triangles. The array described here has one entry for each of
+  // them.
   ArrayID const& follows;
   // The array to which the stored ids refer; null if the values are not ids.
   ArrayID const* indexesInto;

@@ -156,9 +156,10 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   // Defined in stencil_gathering.cpp:
   /// Returns the points whose positions were computed from this one.
   EdgeList stencilBackRefs(unsigned int p) const { return std::as_const(*m_stencilBackRefs)[p]; }
-  /// Returns the position of point i of a stencil: the points from which the position of a new
-  /// point is computed. If point i is missing because it would lie beyond the boundary, its
-  /// position is extrapolated from the corners of the triangle to which the stencil belongs.
+  /// Returns the position of point i of a stencil. A stencil is the list of points from which the
+  /// position of a new point is computed. If point i is missing because it would lie beyond the
+  /// boundary, its position is extrapolated from the corners of the triangle to which the stencil
+  /// belongs.
   Vec3<float> stencilPointCopy(Stencil const& s, int i) const;
   Vec3<float> const& stencilPointRef(Stencil const& s, int i) const {
     return (*m_positions)[s[static_cast<unsigned int>(i)]];
@@ -352,7 +353,7 @@ class SHAPEKERNEL_EXPORT Sqrt3Mesh : public RawMesh {
   void splitTriangle(unsigned int t, unsigned int v, unsigned int level);
   void splitBoundaryTriangle(unsigned int e, unsigned int s1, unsigned int s2, unsigned int level);
   /// Flips an edge and sets the level of both triangles. `undo` flips in the opposite direction.
-  /// Returns the edge after e in its triangle.
+  /// Returns the edge after e in its triangle. Without `undo`, this is the flipped edge.
   unsigned int flipEdge(unsigned int e, unsigned int level, bool undo);
   void subdivideFlipEdge(unsigned int e);
 

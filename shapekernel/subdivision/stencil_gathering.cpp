@@ -109,8 +109,9 @@ unsigned int Sqrt3Mesh::findOuterPoint(unsigned int e, unsigned int corner, unsi
   if (other == level) return p;
   if (boundaryPoint(p)) return NO_ID;
   if (stencilSize(p) == REGULAR) return regStencilPoint(p, regStencilOffset(p, corner), 4);
-  // The triangle beyond e was split at p, a point of a ring. The stencil of p contains the three
-  // corners of that triangle: the two ends of e, and the opposite corner, which is returned.
+  // The triangle beyond e was split at p, and p lies in a ring around an extraordinary vertex. The
+  // stencil of such a point consists of the three corners of the triangle: the two ends of e, and
+  // the opposite corner, which is returned.
   for (unsigned int i = 0; i < RING; ++i) {
     unsigned int const c = stencilPoint(p, i);
     if (c != corner && c != end(e)) return c;

@@ -76,9 +76,9 @@ class TriangleHierarchy {
     m_tops.reserve(numTriangles);
   }
 
-  /// Adds an entry. Its level must be higher than all levels that the triangle already has. An
-  /// original triangle has no parent: an empty key is passed for it. Otherwise the entry of the
-  /// parent must exist. A parent can have at most three children.
+  /// Adds an entry. Its level must be higher than all levels that the triangle already has. For an
+  /// original triangle, which has no parent, `parent` must be an empty key. Otherwise the entry of
+  /// the parent must exist. A parent can have at most three children.
   void add(Key const& key, Key const& parent) {
     unsigned int const parentNode = find(parent);
     unsigned int node = m_firstFree;
