@@ -1,5 +1,5 @@
-// Tests whether a chord is close enough to the fine samples between its ends, and finds how far a
-// chord may reach.
+// Tests whether a chord is close enough to the fine samples between its ends (densely spaced points
+// of a line), and finds how far a chord may reach.
 
 #include <algorithm>
 #include <cmath>

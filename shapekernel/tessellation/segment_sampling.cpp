@@ -102,9 +102,8 @@ bool liesInOneCell(Segment const& segment) {
   return true;
 }
 
-/// True when a segment surely crosses no sample line of its surface. The ends of the segment are
-/// then enough as a first sampling. The result can also be true for a straight segment that starts
-/// on a sample line. It is always false for rational surfaces, because they aren't tested.
+/// True when a segment surely crosses no sample line of its surface between its ends. The ends are
+/// then enough as a first sampling. Always false for rational surfaces, because they aren't tested.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
   if (surface.isRational()) return false;

@@ -1,10 +1,11 @@
 // Surface rows: surfaces that continue each other side by side. All surfaces of a row are sampled
 // at the same positions along their common sides, so that their sample lines meet there.
 //
-// A row has a sampling direction. Along v, the surfaces share their lines of constant v and lie
-// next to each other at their u sides; along u, it is the other way round. On some surfaces of a
-// row, u and v are exchanged compared with the surface that the row was requested for. Therefore
-// each record has its own alongV, which is true when values of v are sought on this surface.
+// A row is sampled along v or along u. Along v, the samples are values of v: each is a line of
+// constant v that runs through all surfaces, and neighbouring surfaces meet at a side of constant
+// u. Along u, u and v change places. On some surfaces of a row, u and v are exchanged compared with
+// the surface that the row was requested for. Therefore each record has its own alongV, which is
+// true when values of v are sought on this surface.
 
 #pragma once
 
@@ -17,7 +18,8 @@
 
 namespace pxg::geometry {
 
-/// The fine samples of one line: a line of constant u or v on a surface, or a trim segment.
+/// The fine samples of one line: densely spaced points, of which only a few are selected for the
+/// mesh. The line is one of constant u or v on a surface, or a trim segment.
 struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> points;
   // Normals at the points; empty if the configuration doesn't limit the angle between normals.
@@ -34,12 +36,13 @@ struct BodyTessellator::SurfaceTessData {
 struct BodyTessellator::SurfaceArrayTessData {
   Surface const* surface = nullptr;
   unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
-  bool reversed = false;         // true if the parameter across the row falls along the row
+  // True if the parameter that isn't sampled decreases from the start of the row to its end.
+  bool reversed = false;
   bool alongV = false;
   // The parameters of the fine samples. They are in descending order on a surface whose parameter
   // runs in the opposite direction to that of the surface from which they were projected.
   Array<double> params;
-  double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
+  double boundaryMin = 0, boundaryMax = 0;  // range of the parameter that isn't sampled
   /// Whether the last point projected onto this surface was close to it. If so, the search for the
   /// next point starts there.
   bool matched = false;
@@ -63,9 +66,9 @@ struct RowRequest {
   SmallArray<RowMember, 1> members;
 };
 
-/// The number of fine steps for each chord that will be selected. With 48, the end of a chord can
-/// be chosen with an accuracy of 1/48 of its length. A whole curve has at least this many steps,
-/// too.
+/// The number of fine steps (between densely spaced parameters) for each chord of the mesh. With
+/// 48, the end of a chord can be chosen with an accuracy of 1/48 of its length. A whole curve has
+/// at least this many steps, too.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
 /// The number of fine steps for each chord when the angle between normals is limited. More steps

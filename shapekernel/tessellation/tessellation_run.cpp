@@ -60,7 +60,8 @@ class FacesBySurface {
   std::vector<std::size_t> m_first;
 };
 
-/// Returns the box in the domain that contains a face and the whole domain of its surface.
+/// Returns the box of parameters (u, v) that contains the domain of a surface and the trim loops of
+/// its face. On a periodic surface, the loops may leave the domain.
 Box domainOf(Face const& face) {
   Box box = face.boundingBox2D();
   box.extend(face.surface()->boundingBox2D());
