@@ -422,7 +422,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// the job may reuse, because their memory is already allocated. Returns false after a cancel.
   bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                std::function<void(Row&, RowRequest const&)> const& job) const;
-  /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
+  /// Samples surface rows, and calls visit(data) with the record of each surface in them. Returns
+  /// false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
   // The next three operations return the records of a surface row, one for each surface. To save

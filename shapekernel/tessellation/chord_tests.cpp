@@ -14,7 +14,8 @@ namespace {
 
 using Line = BodyTessellator::SurfaceTessData;
 
-/// A chord between two fine samples, with tests for the fine samples between them.
+/// A chord between two fine samples (densely spaced points of a line), with tests for the fine
+/// samples between them.
 class Chord {
  public:
   Chord(TessellatorConfig const& config, Line const& line, int first, int last, double maxSqrDist)

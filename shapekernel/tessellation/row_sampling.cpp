@@ -1,4 +1,5 @@
-// Samples surface rows. Different rows are sampled at the same time, on all threads.
+// Samples surface rows: surfaces that continue each other side by side and get common sample lines.
+// Different rows are sampled at the same time, on all threads.
 
 #include <algorithm>
 #include <cmath>
@@ -57,9 +58,9 @@ Array<double> divide(Array<double> const& params, Counts const& parts) {
   return divided;
 }
 
-/// Returns, for each fine step of a surface row, into how many parts it must be divided. The parts
-/// have to be much shorter than `length` on every line, although parameters may run unevenly along
-/// the lines.
+/// Returns into how many parts each step between the fine parameters of a surface row must be
+/// divided. The parts have to be much shorter than `length` on every line, although parameters may
+/// run unevenly along the lines.
 std::vector<int> partsToMeasure(Row const& row, double length) {
   constexpr double STEPS_FOR_A_LENGTH = 16, MOST = MOST_FINE_PARAMETERS;
   std::vector<double> needed(row.front().params.size() - 1);

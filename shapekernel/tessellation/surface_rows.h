@@ -32,7 +32,7 @@ struct BodyTessellator::SurfaceTessData {
   int curvatureStep = 1;
 };
 
-/// One surface of a row, with its fine samples.
+/// One surface of a surface row, with its fine samples and the ones selected from them.
 struct BodyTessellator::SurfaceArrayTessData {
   Surface const* surface = nullptr;
   unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
@@ -57,7 +57,7 @@ struct RowMember : Body::SurfaceOrientTupel {
   unsigned int face;
 };
 
-/// A request to sample the surface row through a surface.
+/// A request to sample a surface together with all surfaces that continue it side by side.
 struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
@@ -76,8 +76,8 @@ inline constexpr int STEPS_FOR_A_CHORD = 48;
 /// chord.
 inline constexpr int STEPS_FOR_A_BENT_CHORD = 256;
 
-/// The largest number of fine parameters for a surface. Without it, a very small tolerance set by a
-/// host would use up all memory.
+/// The largest number of fine (densely spaced) parameters for a surface. Without it, a very small
+/// tolerance set by a host would use up all memory.
 inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
 
 /// The intervals into which a curve is divided before samples are selected. A new interval begins
@@ -89,7 +89,8 @@ struct FineBreaks {
 
   Values params, lengths, angles;
   // For each interval, the number of chords that is needed to stay within maxDist. Where few chords
-  // are needed, some fine steps are left out. If this list is empty, all fine steps are kept.
+  // are needed, appendFineParameters appends only every n-th parameter. If this list is empty, it
+  // appends all.
   Values chords;
 
   void add(double param, double length, double angle) {
@@ -99,7 +100,7 @@ struct FineBreaks {
   }
 };
 
-/// Decides how many fine steps appendFineParameters makes in each interval of a curve.
+/// Decides into how many steps appendFineParameters divides each interval of a curve.
 struct FineDensity {
   double most;        // largest number of fine steps for the whole curve
   double perLength;   // number of fine steps for each unit of length
@@ -108,9 +109,9 @@ struct FineDensity {
   double lengthLimit = std::numeric_limits<double>::infinity();
 };
 
-/// Appends fine parameters in each interval: more for longer ones, and more where the normal turns
-/// in the interval or in one next to it. With withBounds, the ends of the intervals are appended,
-/// too.
+/// Appends densely spaced parameters in each interval: more in longer intervals, and more where the
+/// normal turns in the interval or in one next to it. With withBounds, the ends of the intervals
+/// are appended, too.
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds);
 

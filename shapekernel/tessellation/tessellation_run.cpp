@@ -90,7 +90,8 @@ void addPeriods(Array<double>& lines, double period, double low, double high, do
   lines = std::move(all);
 }
 
-/// Rounds the sample lines of a surface to the raster of its domain.
+/// Rounds the sample lines of a surface to the raster, the grid onto which all points in its domain
+/// are rounded.
 void snapLines(Surface const& surface, TessellatorConfig const& config) {
   double const tolerance = domainTolerance(surface, config);
   if (!(tolerance > 0)) return;
