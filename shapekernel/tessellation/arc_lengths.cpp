@@ -1,5 +1,5 @@
-// Makes the arc-length samples of surfaces and trim segments. These are parameters so close
-// together that the straight line between two neighbours has nearly the length of the curve.
+// Makes the arc-length samples of surfaces and trim segments: the parameters at which lengths are
+// measured, in order to convert between parameters and fractions of the length.
 
 #include <optional>
 

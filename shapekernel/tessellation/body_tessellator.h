@@ -133,21 +133,22 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // Bits for the argument `mode` of getAdaptiveParamsOfSurfaces and getAdaptiveParamsOfSurface.
   // They choose which samples of the surfaces are made.
   static constexpr unsigned int ADAPTIVE_SAMPLES = 1;  // the sample lines for the mesh
-  // The arc-length samples; with ADAPTIVE_SAMPLES only if some are missing.
+  // The samples for measuring lengths (see arcLengthParametrization). If ADAPTIVE_SAMPLES is set,
+  // too, they are made only where some are missing.
   static constexpr unsigned int ARC_LENGTH_SAMPLES = 2;
   /// Samples every surface of the body. Returns false after a cancel.
   bool getAdaptiveParamsOfSurfaces(ThreadPool* pool, unsigned int mode) const;
 
   // Defined in row_sampling.cpp:
-  /// Samples a surface and all others in the surface row through it. With alongV, the samples are
-  /// values of v on this surface, otherwise values of u.
+  /// Samples a surface and its surface row: all surfaces that continue it side by side. With
+  /// alongV, the samples are values of v on the given surface, otherwise values of u.
   void getAdaptiveParamsOfSurface(Surface const* surface, TessellatorConfig const& config,
                                   bool alongV, unsigned int mode) const;
 
   // Defined in surface_rows.cpp:
   void getLengthParametrizationOfSimplePlane(SurfaceArrayTessData& data, double lengthLimit) const;
-  /// Projects the fine parameters of one surface of a row, `best`, onto all other surfaces of the
-  /// row.
+  /// Gives all surfaces of a row matching fine parameters: densely spaced ones, from which samples
+  /// are selected. For this, projects the fine parameters of the surface `best` onto all others.
   void propagateFineSampling(std::list<SurfaceArrayTessData>& row, SurfaceArrayTessData const& best,
                              double mergeEpsilon, double minTolerance) const;
 
@@ -159,12 +160,13 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                          TessellatorConfig const* neighborConfig) const;
 
   // Defined in arc_lengths.cpp:
-  /// Makes the arc-length samples of every surface and trim segment of the body. Returns false
+  /// Makes the arc-length samples of every surface and trim segment of the body: the parameters at
+  /// which lengths are measured, so that points can be distributed evenly in space. Returns false
   /// after a cancel.
   bool arcLengthParametrization(ThreadPool* pool);
-  /// Makes the arc-length samples of any body, without a tessellator. A length of 0 means no limit.
-  /// If `pool` is null, the jobs run on one thread for each core. Otherwise they run on the calling
-  /// thread, and the pool is only asked whether the user has cancelled.
+  /// Does the same as arcLengthParametrization for any body, without a tessellator. A length of 0
+  /// means no limit. If `pool` is null, the jobs run on one thread for each core. Otherwise they
+  /// run on the calling thread, and the pool is only asked whether the user has cancelled.
   static bool determineArcLengthParametrization(Body const& body,
                                                 double maxLengthOfArcLengthSamples,
                                                 ThreadPool* pool);
@@ -199,8 +201,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// sides of a shared edge, and those of all segments that end in the same corner.
   void akkumulateSharedPoints() const;
   /// Makes the matching samples of two linked segments share one point in space. Does nothing if
-  /// the segments have different numbers of samples. On a seam, most samples aren't joined: each
-  /// keeps a point of its own.
+  /// the segments have different numbers of samples. Where a closed surface meets itself, most
+  /// samples keep a point of their own, although they lie at the same position.
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
@@ -242,13 +244,13 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool tessellateIntoMultipleMeshes(ThreadPool* pool) const;
 
   // Defined in surface_sampling.cpp:
-  /// Groups the faces whose surfaces are connected through surface rows. Returns one list of faces
-  /// for each group that this call has created. A list is empty if its group was joined with
-  /// another group.
+  /// Groups the faces whose surfaces are connected through surface rows (surfaces that continue
+  /// each other side by side). Returns one list of faces for each group that this call has created.
+  /// A list is empty if its group was joined with another group.
   ///
   /// Call this once for each value of alongV, with the same bucketOf. The second call then joins
-  /// groups of the first. bucketOf holds the group of each face, or null. `mark` receives the first
-  /// face of each surface row.
+  /// groups of the first. bucketOf holds the group of each face, or null. In `mark`, the call sets
+  /// the bit of the first face of each surface row.
   ///
   /// doneSame marks the surfaces that are finished for this value of alongV, and doneOther those
   /// that are finished for the other value. The call skips surfaces in doneSame. It marks each
@@ -266,10 +268,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                               TessellatorConfig const& config) const;
 
   // Defined in line_selection.cpp:
-  /// Selects samples from the fine parameters of a surface row and stores them in `row`. With
-  /// splitAtBreaks, the curvatures of the lines help to distribute the samples, and the row is
-  /// divided at knots where the curvature changes strongly. Trim segments have no curvatures, so
-  /// they are sampled without splitAtBreaks.
+  /// Selects samples from the fine (densely spaced) parameters of a surface row and stores them in
+  /// `row`. With splitAtBreaks, the curvatures of the lines help to distribute the samples, and the
+  /// row is divided at knots where the curvature changes strongly. Trim segments have no
+  /// curvatures, so they are sampled without splitAtBreaks.
   void getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,
                                   TessellatorConfig const& config, bool splitAtBreaks) const;
   /// Selects the arc-length samples of a surface row. They are so close together that, between two
@@ -302,10 +304,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                         SurfaceTessData const& fine, double maxSqrDist, int step) const;
 
   // Defined in segment_refinement.cpp:
-  /// Adds the first samples of a segment: its ends if it runs along the border of the domain,
-  /// otherwise as many as its shape needs. With insertIsoValues, also adds one wherever the segment
-  /// crosses a sample line of its surface. Always returns true. `params` is a buffer whose memory
-  /// is reused.
+  /// Adds the first samples of a segment: only its ends with onDomainBoundary, otherwise as many as
+  /// its shape needs. With insertIsoValues, also adds one wherever the segment crosses a sample
+  /// line of its surface. Always returns true. `params` is a buffer whose memory is reused.
   bool getCoarseSegmentParametrization(Array<double>& params, TrimLoopSegment const* segment,
                                        bool insertIsoValues, double isoTolerance,
                                        TessellatorConfig const& config,
@@ -328,8 +329,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // Defined in segment_sampling.cpp:
   /// Projects the inner samples of a neighbour onto a segment, and merges each with samples at the
-  /// same position. With takeAll, the projected samples become mandatory. Without takeAll, samples
-  /// that the neighbour got from this segment are left out.
+  /// same position. With takeAll, the projected samples are marked as mandatory, so that
+  /// removeUnnecessarySegmentSamples keeps them. Without takeAll, samples that the neighbour got
+  /// from this segment are left out.
   void insertSamplesFromNeighborSegment(TrimLoopSegment const* segment,
                                         TrimLoopSegment const* neighbor,
                                         bool segmentOnDomainBoundary, bool takeAll, double eps,
@@ -341,7 +343,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   void insertFoundSegmentSample(SegmentSamples& samples, SegmentSamples::iterator& hint,
                                 Face::TrimLoopSegmentSample const& sample,
                                 bool const& reverse) const;
-  /// Removes all samples that aren't marked as mandatory.
+  /// Removes all samples that aren't marked as mandatory, as the ends of a segment and its
+  /// crossings with sample lines are.
   void removeUnnecessarySegmentSamples(SegmentSamples& samples) const;
   /// Removes inner samples until each sample of one segment corresponds to one of the other. The
   /// last two parameters have no effect.
@@ -396,10 +399,12 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   bool sampleSegments(SegmentPairs const& pairs, StageRunner& stage) const;
 
   // Defined in surface_rows.cpp:
-  /// Returns the surface row through a surface, from one end to the other. With alongV, the
-  /// surfaces share lines of constant v, otherwise lines of constant u.
+  /// Returns the surface row of a surface: the surface itself and those that continue it on both
+  /// sides, from one end to the other. With alongV, they share lines of constant v, otherwise lines
+  /// of constant u.
   SmallArray<RowMember, 1> rowThrough(Surface const* surface, bool alongV) const;
-  /// Computes the fine parameters of one surface of a row, without regard to the other surfaces.
+  /// Computes the fine parameters of a surface: densely spaced ones, from which samples are
+  /// selected. Ignores the other surfaces of its row.
   void getFineSampling(SurfaceArrayTessData& data, TessellatorConfig const& config) const;
 
   // Defined in line_selection.cpp:
@@ -417,7 +422,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// the job may reuse, because their memory is already allocated. Returns false after a cancel.
   bool forRows(StageRunner& stage, std::vector<RowRequest> const& rows,
                std::function<void(Row&, RowRequest const&)> const& job) const;
-  /// Samples rows, and calls visit(data) for each of their surfaces. Returns false after a cancel.
+  /// Samples surface rows, and calls visit(data) with the record of each surface in them. Returns
+  /// false after a cancel.
   bool sampleRows(StageRunner& stage, std::vector<RowRequest> const& rows, unsigned int mode,
                   std::function<void(SurfaceArrayTessData const&)> const& visit) const;
   // The next three operations return the records of a surface row, one for each surface. To save
@@ -430,7 +436,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
                 std::vector<unsigned char> const& parts) const;
   /// Computes fine parameters for each surface of a row. The surface with the largest number of
   /// them is returned, and its parameters are projected onto all others. Then the lines of each
-  /// surface are evaluated at these parameters, unless all surfaces are simple planes.
+  /// surface are evaluated at these parameters. This isn't needed if all surfaces are simple planes
+  /// (see isSimplePlane), because these are sampled by length alone.
   SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
   /// Projects the parameters of one surface onto all others of the row, and moves their first and
   /// last parameters exactly onto the ends of the domain.

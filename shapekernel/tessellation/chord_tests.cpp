@@ -1,5 +1,5 @@
-// Tests whether a chord is close enough to the fine samples between its ends, and finds how far a
-// chord may reach.
+// Tests whether a chord is close enough to the fine samples between its ends (densely spaced points
+// of a line), and finds how far a chord may reach.
 
 #include <algorithm>
 #include <cmath>
@@ -14,7 +14,8 @@ namespace {
 
 using Line = BodyTessellator::SurfaceTessData;
 
-/// A chord between two fine samples, with tests for the fine samples between them.
+/// A chord between two fine samples (densely spaced points of a line), with tests for the fine
+/// samples between them.
 class Chord {
  public:
   Chord(TessellatorConfig const& config, Line const& line, int first, int last, double maxSqrDist)

@@ -193,8 +193,9 @@ bool BodyTessellator::flipEdges(std::vector<unsigned int> const& crowded,
     std::vector<unsigned int>& edges = byEnds.second;
     if (edges.size() != 4) continue;
     std::ranges::stable_sort(edges, {}, faceOf);
-    // Lists the edges with both triangles in the same face. The first to be flipped is the one
-    // whose flip changes the shape least.
+    // `edges` holds the same mesh edge four times, once for each of its triangles. Lists the pairs
+    // of triangles that belong to the same face: only between these can the edge be flipped. Begins
+    // with the flip that changes the shape least.
     std::vector<std::pair<double, std::size_t>> inside;
     for (std::size_t i = 0; i < 3; ++i) {
       if (faceOf(edges[i]) != faceOf(edges[i + 1])) continue;

@@ -44,7 +44,8 @@ inline Vec2<double> snapped(Vec2<double> const& uv, double step) {
   return {snapped(uv.x, step), snapped(uv.y, step)};
 }
 
-/// Returns the parameters at which to evaluate a surface for a point on the raster.
+/// Returns the parameters at which to evaluate a surface for a domain point that was rounded to the
+/// raster.
 ///
 /// The ends of the domain mostly lie between two steps of the raster, so a point close to an end is
 /// moved exactly onto it. This matters at a side that is collapsed to one point in space:

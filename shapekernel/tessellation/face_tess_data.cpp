@@ -267,8 +267,8 @@ int BodyTessellator::createPolygons(FaceTessData& data) const {
   if (data.linesU.size() < 2 || data.linesV.size() < 2 || !(data.domainEpsilon > 0)) return 0;
   addSurfaceParamsToDomainPts(data);
 
-  // Tells whether the sample lines continue on the other side of a segment. They do unless the
-  // segment leads to a surface that isn't linked with this one.
+  // Tells whether the sample lines continue on the other side of a segment. They don't if the
+  // neighbour of the segment lies on a surface that isn't linked with this one.
   auto const goOnBeyond = [&](TrimLoopSegment const& segment) {
     Surface const* const other = segment.neighbor() ? segment.neighbor()->surface() : nullptr;
     if (!other) return true;

@@ -101,9 +101,10 @@ struct Line {
     }
     return std::sqrt(sqrDist);
   }
-  /// Returns how far the middle of the line is from its chord. A wavy line crosses its chord, so
-  /// the middle could lie on the chord although the line is bent. Therefore the two halves are
-  /// measured as well: the result is at least twice the sum of their bends.
+  /// Returns how much the line is bent: the distance of its middle from its chord. A wavy line
+  /// crosses its chord, so its middle could lie on the chord although the line is bent. Therefore
+  /// the halves of the line are measured as well. Each half of a parabola is bent a quarter as much
+  /// as the whole, so twice the sum of both gives the same result.
   template <typename Measure>
   double bend(Measure const& lengthOf) const {
     int const middle = numSteps / 2;

@@ -14,7 +14,8 @@ namespace pxg::geometry {
 namespace {
 
 /// A point on a closed surface counts as lying on the seam if its u or v is within this distance of
-/// the upper end of the domain.
+/// the upper end of the domain. Points at the lower end needn't be recognized, because it is enough
+/// to keep those of the upper end apart from them.
 constexpr double SEAM_WIDTH = 0.005;
 
 }  // namespace

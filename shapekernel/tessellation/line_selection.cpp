@@ -1,6 +1,6 @@
-// Selects samples from the fine parameters of a surface row: as few as possible, so that the chords
-// between them stay close to all lines of the row. Chords must not be too long, and the normal must
-// not change too much along them.
+// Selects samples from the fine (densely spaced) parameters of a surface row: as few as possible,
+// so that the chords between them stay close to all lines of the row. Chords must not be too long,
+// and the normal must not change too much along them.
 
 #include <algorithm>
 #include <cmath>
@@ -87,8 +87,8 @@ Indices knotCrossings(Row const& row, int count) {
 /// different distances there. Curvatures below `least` are ignored.
 ///
 /// A curvature c may differ by the fraction 1 / sqrt(c), so lines that bend little may differ more.
-/// Curvatures depend on the unit: in metres they are 1000 times larger than in millimetres, and
-/// smaller differences count.
+/// The result depends on the unit: in metres, curvatures are 1000 times larger than in millimetres,
+/// so they may differ less.
 bool needDifferentSteps(double a, double b, double least) {
   auto const isOutside = [&](double c, double other) {
     double const spread = std::sqrt(1 / std::max(c, least));
@@ -268,9 +268,10 @@ class BodyTessellator::SampleSelection {
     return steps;
   }
 
-  /// Selects the samples between the ends of an arc. With isFlat, chords aren't tested. The
-  /// position of each step is measured from the last shortened step (countedFrom), not from the
-  /// step before, so that rounding errors don't add up.
+  /// Selects the samples between the ends of an arc. With isFlat, chords aren't tested. Steps end
+  /// at fine samples, so they are slightly shorter than planned. To keep these differences from
+  /// adding up, the end of each step is measured from the last shortened step (countedFrom), not
+  /// from the step before.
   void walk(int first, int end, double steps, bool isFlat) {
     double const step = longestBetween(first, end) / steps;
     int last = first, countedFrom = first;

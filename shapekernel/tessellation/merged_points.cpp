@@ -57,8 +57,9 @@ class Cells {
     }
   }
 
-  /// Returns the range of points that a point is merged with: OPEN, or a number below NUM_RANGES.
-  /// Call openAround for all points first, because it decides which cells are open.
+  /// Returns the range that a point belongs to: OPEN, or a number below NUM_RANGES. Points merge
+  /// only with others of the same range. Call openAround for all points first, because it decides
+  /// which cells are open.
   unsigned char rangeOf(Point const& point) {
     std::size_t const hash = hashOf(cellOf(point.x), cellOf(point.y), cellOf(point.z));
     return slotOf(hash) ? OPEN : hash % NUM_RANGES;

@@ -1,4 +1,5 @@
-// Samples surface rows. Different rows are sampled at the same time, on all threads.
+// Samples surface rows: surfaces that continue each other side by side and get common sample lines.
+// Different rows are sampled at the same time, on all threads.
 
 #include <algorithm>
 #include <cmath>
@@ -57,9 +58,9 @@ Array<double> divide(Array<double> const& params, Counts const& parts) {
   return divided;
 }
 
-/// Returns, for each fine step of a surface row, into how many parts it must be divided. The parts
-/// have to be much shorter than `length` on every line, although parameters may run unevenly along
-/// the lines.
+/// Returns into how many parts each step between the fine parameters of a surface row must be
+/// divided. The parts have to be much shorter than `length` on every line, although parameters may
+/// run unevenly along the lines.
 std::vector<int> partsToMeasure(Row const& row, double length) {
   constexpr double STEPS_FOR_A_LENGTH = 16, MOST = MOST_FINE_PARAMETERS;
   std::vector<double> needed(row.front().params.size() - 1);
@@ -106,8 +107,8 @@ bool BodyTessellator::forRows(StageRunner& stage, std::vector<RowRequest> const&
                               std::function<void(Row&, RowRequest const&)> const& job) const {
   // If links between surfaces contradict each other, a surface can be in two rows of the same
   // direction. The second of these rows is handled after all others, so that two threads never
-  // write to the same surface.
-  // Two entries for each surface: whether it is in a row along u, and in one along v.
+  // write to the same surface. isInRow has two entries for each surface: whether it is in a row
+  // along u, and whether it is in one along v.
   std::vector<bool> isInRow(2 * m_body->numFaces());
   std::vector<RowRequest const*> parallel, late;
   parallel.reserve(rows.size());
@@ -209,9 +210,9 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   bool const wantsArcLengths = (mode & ARC_LENGTH_SAMPLES) && (areMissing || !isAdaptive);
   double const length = m_config.maxLengthOfArcLengthSamples();
 
-  // Most surface rows are straight and need only the ends of their domain as samples. The factor
-  // 0.99 leaves out lines of nearly the full length: the code below might still divide them because
-  // of rounding.
+  // Most surface rows are straight and need only the ends of their domain as samples. Lines that
+  // have nearly the largest length allowed are left to the code below, which might divide them
+  // because of rounding. Hence the factor 0.99.
   if (!limitsNormals(config) &&
       areStraightWithin(row, 0.99 * std::min(length, config.maxLength()))) {
     for (SurfaceArrayTessData& data : row) {
@@ -223,8 +224,8 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
     return row;
   }
 
-  // For simple planes, sampleFinely selects the samples itself. Only rows with other surfaces need
-  // a selection afterwards.
+  // If all surfaces are simple planes (flat patches of degree 1), sampleFinely also selects the
+  // samples. Otherwise they are selected afterwards.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
   SurfaceArrayTessData& source = sampleFinely(row, config);
   if (isAdaptive) {

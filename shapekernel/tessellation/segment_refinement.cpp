@@ -1,5 +1,5 @@
-// Decides how densely a trim segment is sampled: first coarsely, by the shape of its image on the
-// surface, then more densely between the samples that exist.
+// Samples a trim segment as densely as its image on the surface needs: first coarsely, then more
+// densely wherever the chord between two samples isn't close enough.
 
 #include <algorithm>
 #include <cmath>

@@ -102,9 +102,8 @@ bool liesInOneCell(Segment const& segment) {
   return true;
 }
 
-/// True when a segment surely crosses no sample line of its surface. The ends of the segment are
-/// then enough as a first sampling. The result can also be true for a straight segment that starts
-/// on a sample line. It is always false for rational surfaces, because they aren't tested.
+/// True when a segment surely crosses no sample line of its surface between its ends. The ends are
+/// then enough as a first sampling. Always false for rational surfaces, because they aren't tested.
 bool runsBetweenLines(Segment const& segment, TessellatorConfig const& config, double tolerance) {
   Face::Surface const& surface = *segment.surface();
   if (surface.isRational()) return false;
@@ -404,8 +403,8 @@ void BodyTessellator::dropDoubleSamples(SampledSegment const& one,
   auto const sampleOfOther = [&](std::size_t i) -> Sample const& {
     return other.samples()[counterpartOf(i, count, areOpposite)];
   };
-  // The factors of 3 allow for rounding to the raster, which can move each of two points by one
-  // step towards the other.
+  // The factors of 3 allow for the rounding of domain points, which can later move each of two
+  // points by one step towards the other.
   auto const areTooClose = [&](std::size_t i, std::size_t k) {
     auto const areNear = [](Sample const& a, Sample const& b, double tolerance) {
       return isWithin(a.point2D(), b.point2D(), 3 * tolerance);
@@ -528,8 +527,8 @@ void BodyTessellator::insertSamplesFromNeighborSegment(TrimLoopSegment const* se
     // The two ends of a closed segment are at the same position, but stay separate.
     if (b.t() - a.t() > halfRange) return false;
     if ((a.point2D() - b.point2D()).squaredLength() <= eps * eps) return true;
-    // Where two surfaces of a row meet, the sample lines of one continue on the other. So a sample
-    // on a sample line and a sample from the neighbour are mostly the same point, even if they are
+    // Where two surfaces continue each other, so do their sample lines. Therefore a sample on a
+    // sample line and a sample from the neighbour are mostly the same point, even if they are
     // somewhat farther apart.
     bool const mayContinueLine =
         segmentOnDomainBoundary &&

@@ -265,9 +265,10 @@ class FaceBoundary {
     m_sharedPoints.forEachSegmentOfFace(m_face, visit);
   }
 
-  /// Returns the chains of shared points of the face. At the end of a closed loop, the points of
-  /// its first chain are repeated. So points that are missing between the last sample and the first
-  /// are found, too.
+  /// Returns the shared points of the face as chains, in the order of its loops. A new chain begins
+  /// with each loop and behind each seam at which the mesh is closed. At the end of a closed loop,
+  /// the points of its first chain are repeated. So points that are missing between the last sample
+  /// and the first are found, too.
   std::vector<Chain> findChains() const {
     std::vector<Chain> chains;
     Face::TrimLoop const* loop = nullptr;

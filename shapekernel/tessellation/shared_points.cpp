@@ -82,7 +82,7 @@ struct JoinedLoop {
   /// Joins segments that follow each other without a gap in the domain. Returns false when some
   /// pairs are left unjoined.
   bool joinFollowers() const {
-    // This test is not enough for two segments, because they can meet at both ends.
+    // Two segments can meet at both ends. Which ends to join is then decided by joinNearEnds.
     if (segments.size() < 3) return false;
     bool areAll = true;
     forEachOpen([&](unsigned int i, Segment const& a, Segment const& b) {
@@ -162,7 +162,7 @@ class SharedEnds {
     unite(kept, merged);
   }
 
-  /// Returns the end that represents the set of an end.
+  /// Returns the end that represents the set to which the given end belongs.
   unsigned int find(unsigned int end) {
     while (m_sets[end].next != end) end = m_sets[end].next = m_sets[m_sets[end].next].next;
     return end;
@@ -220,9 +220,9 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
-      // Samples a and b lie on the two sides of a seam. They keep separate points, except in two
-      // cases: there is a tiny gap between them, or the surface halfway between their domain points
-      // is close to the straight line from a to b.
+      // Samples a and b lie on the two sides of a seam, where a closed surface meets itself. They
+      // keep separate points, except in two cases: there is a tiny gap between them, or the surface
+      // halfway between their domain points is close to both, as at the pole of a ball.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());

@@ -1,10 +1,11 @@
 // Surface rows: surfaces that continue each other side by side. All surfaces of a row are sampled
 // at the same positions along their common sides, so that their sample lines meet there.
 //
-// A row has a sampling direction. Along v, the surfaces share their lines of constant v and lie
-// next to each other at their u sides; along u, it is the other way round. On some surfaces of a
-// row, u and v are exchanged compared with the surface that the row was requested for. Therefore
-// each record has its own alongV, which is true when values of v are sought on this surface.
+// A row is sampled along v or along u. Along v, the samples are values of v: each is a line of
+// constant v that runs through all surfaces, and neighbouring surfaces meet at a side of constant
+// u. Along u, u and v change places. On some surfaces of a row, u and v are exchanged compared with
+// the surface that the row was requested for. Therefore each record has its own alongV, which is
+// true when values of v are sought on this surface.
 
 #pragma once
 
@@ -17,7 +18,8 @@
 
 namespace pxg::geometry {
 
-/// The fine samples of one line: a line of constant u or v on a surface, or a trim segment.
+/// The fine samples of one line: densely spaced points, of which only a few are selected for the
+/// mesh. The line is one of constant u or v on a surface, or a trim segment.
 struct BodyTessellator::SurfaceTessData {
   Array<Vec3<double>> points;
   // Normals at the points; empty if the configuration doesn't limit the angle between normals.
@@ -30,16 +32,17 @@ struct BodyTessellator::SurfaceTessData {
   int curvatureStep = 1;
 };
 
-/// One surface of a row, with its fine samples.
+/// One surface of a surface row, with its fine samples and the ones selected from them.
 struct BodyTessellator::SurfaceArrayTessData {
   Surface const* surface = nullptr;
   unsigned int orientation = 0;  // orientation code (side.h) compared with the requested surface
-  bool reversed = false;         // true if the parameter across the row falls along the row
+  // True if the parameter that isn't sampled decreases from the start of the row to its end.
+  bool reversed = false;
   bool alongV = false;
   // The parameters of the fine samples. They are in descending order on a surface whose parameter
   // runs in the opposite direction to that of the surface from which they were projected.
   Array<double> params;
-  double boundaryMin = 0, boundaryMax = 0;  // range of the parameter across the row
+  double boundaryMin = 0, boundaryMax = 0;  // range of the parameter that isn't sampled
   /// Whether the last point projected onto this surface was close to it. If so, the search for the
   /// next point starts there.
   bool matched = false;
@@ -54,7 +57,7 @@ struct RowMember : Body::SurfaceOrientTupel {
   unsigned int face;
 };
 
-/// A request to sample the surface row through a surface.
+/// A request to sample a surface together with all surfaces that continue it side by side.
 struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
@@ -63,9 +66,9 @@ struct RowRequest {
   SmallArray<RowMember, 1> members;
 };
 
-/// The number of fine steps for each chord that will be selected. With 48, the end of a chord can
-/// be chosen with an accuracy of 1/48 of its length. A whole curve has at least this many steps,
-/// too.
+/// The number of fine steps (between densely spaced parameters) for each chord of the mesh. With
+/// 48, the end of a chord can be chosen with an accuracy of 1/48 of its length. A whole curve has
+/// at least this many steps, too.
 inline constexpr int STEPS_FOR_A_CHORD = 48;
 
 /// The number of fine steps for each chord when the angle between normals is limited. More steps
@@ -73,8 +76,8 @@ inline constexpr int STEPS_FOR_A_CHORD = 48;
 /// chord.
 inline constexpr int STEPS_FOR_A_BENT_CHORD = 256;
 
-/// The largest number of fine parameters for a surface. Without it, a very small tolerance set by a
-/// host would use up all memory.
+/// The largest number of fine (densely spaced) parameters for a surface. Without it, a very small
+/// tolerance set by a host would use up all memory.
 inline constexpr std::size_t MOST_FINE_PARAMETERS = 65536;
 
 /// The intervals into which a curve is divided before samples are selected. A new interval begins
@@ -86,7 +89,8 @@ struct FineBreaks {
 
   Values params, lengths, angles;
   // For each interval, the number of chords that is needed to stay within maxDist. Where few chords
-  // are needed, some fine steps are left out. If this list is empty, all fine steps are kept.
+  // are needed, appendFineParameters appends only every n-th parameter. If this list is empty, it
+  // appends all.
   Values chords;
 
   void add(double param, double length, double angle) {
@@ -96,7 +100,7 @@ struct FineBreaks {
   }
 };
 
-/// Decides how many fine steps appendFineParameters makes in each interval of a curve.
+/// Decides into how many steps appendFineParameters divides each interval of a curve.
 struct FineDensity {
   double most;        // largest number of fine steps for the whole curve
   double perLength;   // number of fine steps for each unit of length
@@ -105,9 +109,9 @@ struct FineDensity {
   double lengthLimit = std::numeric_limits<double>::infinity();
 };
 
-/// Appends fine parameters in each interval: more for longer ones, and more where the normal turns
-/// in the interval or in one next to it. With withBounds, the ends of the intervals are appended,
-/// too.
+/// Appends densely spaced parameters in each interval: more in longer intervals, and more where the
+/// normal turns in the interval or in one next to it. With withBounds, the ends of the intervals
+/// are appended, too.
 void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
                           FineDensity const& density, bool withBounds);
 

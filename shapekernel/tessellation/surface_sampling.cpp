@@ -1,6 +1,6 @@
-// Gives every surface of a body sample lines along u and v, surface row by surface row. First the
-// lines follow the settings. Then they become denser wherever the grid between them is too far from
-// the surface.
+// Gives every surface of a body sample lines along u and v, surface row by surface row. First
+// selects as many lines as the configuration asks for. Then adds more wherever the grid between
+// them is too far from the surface.
 //
 // A job changes the samples of its row in one direction only, and no two rows contain the same
 // samples. Therefore all rows of one direction can be sampled at the same time.
@@ -41,9 +41,9 @@ constexpr int MOST_HALVINGS = 2;
 /// along u, the bend along v and the twist of a cell add up, and their sum must stay within the
 /// limit.
 constexpr float LEAST_BEND = 0.4F;
-/// Cells that are bent by this many times the distance limit or more don't count as bent: halving
-/// the limit MOST_HALVINGS times would not be enough for them. The intervals at such cells are
-/// divided instead.
+/// Cells that are bent by this many times the distance limit, or more, aren't counted as bent,
+/// because halving the limit MOST_HALVINGS times would not be enough for them. The intervals at
+/// such cells are divided instead.
 constexpr float MOST_BEND = 1 << MOST_HALVINGS;
 /// The largest distance that measured points may have from the grid, in multiples of maxDist. A
 /// mesh may be farther from its surface than maxDist by a tenth. Only 6 of these 10 percent are
@@ -490,8 +490,8 @@ class BodyTessellator::SurfaceSampling {
   std::vector<Surface const*> m_surfaces;       // the surface of each face
   std::vector<std::atomic<bool>> m_cantRefine;  // faces that can't get more lines
 
-  // One bit for each surface, true when it has nothing to do in the next round: its lines needn't
-  // be selected anew, or its intervals needn't be divided.
+  // Mark the surfaces that have nothing to do in the next round: those whose lines needn't be
+  // selected anew, and those whose intervals needn't be divided.
   Directions<BitField> m_isSamplingDone, m_isDivisionDone;
   // For each surface, how often its maxDist was halved.
   Directions<Array<unsigned char>> m_numHalvings;

@@ -21,8 +21,9 @@ namespace pxg::geometry {
 /// outlive this object.
 class SHAPEKERNEL_EXPORT CheckFaceTessellation {
  public:
-  /// Bits of checkFlags: what is measured.
-  // Gives samples from the mesh to the surface the type 5 instead of 4.
+  /// Bits of checkFlags, which chooses what is measured.
+  // Measures nothing by itself. With this bit, distances from the mesh to the surface get the type
+  // 5 instead of 4 (see SamplePoint::type).
   static constexpr int MARK_SURFACE = 1;
   static constexpr int BOUNDARY = 2;  // also measure along the trim loops
   static constexpr int MESH_TO_FACE = 4;

@@ -60,7 +60,8 @@ class FacesBySurface {
   std::vector<std::size_t> m_first;
 };
 
-/// Returns the box in the domain that contains a face and the whole domain of its surface.
+/// Returns the box of parameters (u, v) that contains the domain of a surface and the trim loops of
+/// its face. On a periodic surface, the loops may leave the domain.
 Box domainOf(Face const& face) {
   Box box = face.boundingBox2D();
   box.extend(face.surface()->boundingBox2D());
@@ -89,7 +90,8 @@ void addPeriods(Array<double>& lines, double period, double low, double high, do
   lines = std::move(all);
 }
 
-/// Rounds the sample lines of a surface to the raster of its domain.
+/// Rounds the sample lines of a surface to the raster, the grid onto which all points in its domain
+/// are rounded.
 void snapLines(Surface const& surface, TessellatorConfig const& config) {
   double const tolerance = domainTolerance(surface, config);
   if (!(tolerance > 0)) return;

@@ -40,16 +40,17 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   /// faces. All other values mean the same.
   int quality() const { return m_quality; }
   void setQuality(int quality) { m_quality = quality; }
-  /// How many fine samples are computed on a length of maxDist. Only a few of them are selected for
-  /// the mesh. With a higher value, the selected samples lie more exactly where they are needed,
-  /// but the sampling takes longer.
+  /// How densely fine samples are computed: their number on a length of maxDist grows with this
+  /// value. Only a few of them are selected for the mesh. With a higher value, the selected samples
+  /// lie more exactly where they are needed, but the sampling takes longer.
   int adaptiveResolution() const { return m_adaptiveResolution; }
   void setAdaptiveResolution(int resolution) { m_adaptiveResolution = resolution; }
   /// Samples are also placed where the curvature changes strongly; curvatures below this value are
   /// ignored there. At 0 or less, changes of the curvature don't matter.
   double minConsideredCurvature() const { return m_minConsideredCurvature; }
   void setMinConsideredCurvature(double curvature) { m_minConsideredCurvature = curvature; }
-  /// The largest distance between neighbouring arc-length samples. 0 means unlimited.
+  /// The largest distance between neighbouring arc-length samples: the parameters at which lengths
+  /// are measured. 0 means unlimited. On trim segments, the limit applies only where they bend.
   double maxLengthOfArcLengthSamples() const { return m_maxLengthOfArcLengthSamples; }
   void setMaxLengthOfArcLengthSamples(double length) {
     m_maxLengthOfArcLengthSamples = orUnlimited(length);
@@ -60,7 +61,8 @@ class SHAPEKERNEL_EXPORT TessellatorConfig {
   /// Points of different faces or trim curves that are closer than this are merged.
   double mergePointsEpsilon() const { return m_mergePointsEpsilon; }
   void setMergePointsEpsilon(double epsilon) { m_mergePointsEpsilon = epsilon; }
-  /// The distance within which points on trim curves count as one.
+  /// The tolerance for the position of trim curves: within this distance, their ends meet, and a
+  /// curve lies on the border of the surface.
   double pointEpsilon() const { return m_pointEpsilon; }
   double sqrPointEpsilon() const { return m_sqrPointEpsilon; }
   void setPointEpsilon(double epsilon) {

@@ -264,9 +264,9 @@ bool SemiSparseVoxelGrid::readBlocks(std::istream& section, VoxelBlockFactory co
 bool SemiSparseVoxelGrid::readFields(std::istream& section, VoxelBlockFieldFactory const& factory) {
   struct PackedField {
     VoxelBlockField* field;
-    /// True when damaged data makes reading fail. False for fields that were already packed in
-    /// memory when the grid was stored. Damage in such a field goes unnoticed as long as its block
-    /// isn't pinned. Therefore it is tolerated in pinned blocks, too.
+    /// Whether damaged data makes reading fail. It does so only for fields that weren't packed in
+    /// memory when the grid was stored. The others stay packed until their block is pinned, so
+    /// their damage isn't noticed here. For equal results, it is tolerated in pinned blocks, too.
     bool mustBeSound;
   };
   std::vector<PackedField> packed;

@@ -22,9 +22,10 @@ class SHAPEKERNEL_EXPORT VoxelBlockNormalField : public PackedWordsField<std::ui
   void allocateNormalData() const { allocateWords(); }
   void freeNormalData() const { replaceChunk(nullptr, PLAIN); }
 
-  /// Stores the normal of a voxel. Returns false and stores nothing when the decoded normal would
-  /// deviate by more than 0.02 degrees. This can happen when a component isn't between -1 and 1.
-  /// Other vectors are stored by their direction, even if they aren't of unit length.
+  /// Stores the normal of a voxel. A vector that isn't of unit length is stored by its direction.
+  /// Returns false and stores nothing when the decoded normal would deviate by more than 0.02
+  /// degrees. This can happen when a component isn't between -1 and 1, or when the vector is
+  /// shorter than 1e-15.
   ///
   /// The zero vector can be stored, too. Its code is 0, for which getNormal returns (0, 0, -1).
   bool setNormal(short address, Vec3<float> const& normal);

@@ -1,8 +1,9 @@
 // A voxel grid that allocates memory only for the blocks that are in use.
 //
-// The application decides what a voxel stores. It registers field layers, each with a factory that
-// creates the layer's field in a block, and classes of blocks. From compression level 2 on, the
-// fields of a block are packed while nobody has pinned the block.
+// The application decides what a voxel stores. It registers field layers and classes of blocks,
+// each with a factory: that of a layer creates the layer's field in a block, and that of a class
+// creates the blocks. From compression level 2 on, the fields of a block are packed while nobody
+// has pinned the block.
 //
 // Only one thread at a time may register layers and classes, or create, move and remove blocks.
 // While no thread does so, any number of threads may look up, pin and release blocks.

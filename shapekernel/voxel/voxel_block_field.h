@@ -34,8 +34,8 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
 
   /// Returns the memory chunk of the field, or null when it has none.
   unsigned char* fieldData() const { return reinterpret_cast<unsigned char*>(m_data & ~TAG_MASK); }
-  /// Returns the state of the field: COMPRESSED, INVALIDATED, or a number that the field type
-  /// defines.
+  /// Returns the state of the field: COMPRESSED when its memory chunk is packed, INVALIDATED when
+  /// its values aren't valid any more, or a number that the field type defines.
   unsigned char fieldState() const { return static_cast<unsigned char>(m_data & TAG_MASK); }
   void setFieldState(unsigned char state) const {
     m_data = (m_data & ~TAG_MASK) | (state & TAG_MASK);
@@ -63,9 +63,9 @@ class SHAPEKERNEL_EXPORT VoxelBlockField {
   virtual void compressData(int method, bool force) const = 0;
   /// Unpacks the memory chunk if it is packed.
   virtual void uncompressData() const = 0;
-  /// Like serialize, but writes the data in packed form, even where packing saves little. The field
-  /// types of this library don't change the field itself. This default implementation leaves the
-  /// field unpacked.
+  /// Like serialize, but writes the data in packed form, even where packing saves little. This
+  /// default implementation packs the field for this, and unpacks it afterwards. The field types of
+  /// this library pack a copy instead, so that the field itself doesn't change.
   virtual bool serializePacked(unsigned int& crc, std::ostream& out) const;
   /// Unpacks the data after it has been read by deserialize. Returns false when the packed data is
   /// damaged.
