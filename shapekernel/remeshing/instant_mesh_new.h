@@ -137,7 +137,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   // Defined in isolines/loose_lines.cpp:
   /// Joins dangling points to the border within maxDistance, but only if the last edge before the
   /// dangling point meets the border at an angle of at least maxAngleDeg degrees. Where the border
-  /// has no point nearby, only adds a crossing point to the border.
+  /// has no point nearby, only adds a crossing point to the border. A later call of
+  /// fillGapBetweenCrossPointsAndCloseIsolineSegments() can join the two points.
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
   /// Joins each dangling point to the nearest other line within maxDistance that lies in the same
