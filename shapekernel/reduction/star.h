@@ -38,8 +38,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   // The kind of points that this class evaluates: inside of the surface, or on a border.
   virtual bool isRegular() const { return !m_isBoundary; }
   virtual bool isBoundary() const { return m_isBoundary; }
-  /// Makes the end of the edge the target, and measures the triangles that would remain after the
-  /// collapse. Returns the result of isReducedStarSound().
+  /// Makes the neighbour at the other end of the edge the target, and measures the triangles that
+  /// would remain after the collapse. Returns the result of isReducedStarSound().
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
   /// Returns false when the point can't move into the current target, because a triangle that would
   /// remain is too flat, or because the surface would bend too sharply. Also returns false when
