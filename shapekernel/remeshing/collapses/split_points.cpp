@@ -42,8 +42,8 @@ constexpr double LARGEST_HOLE = 0.9;
 
 /// The connected component of the input on which a point lies, and the normals there. They tell
 /// points on opposite sides of a thin wall apart. A point on an edge has the normals of both
-/// triangles. Component and normals can be left out. Then only points on another wall above or
-/// below this point count as separate.
+/// triangles. Component and normals can be left out. Then another point only counts as separate if
+/// it lies on another wall, above or below this point.
 struct Side {
   unsigned int component = NO_ID;  // connected component of the input; NO_ID matches any
   std::array<Vec3<double>, 2> normals;
