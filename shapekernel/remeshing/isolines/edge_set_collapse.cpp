@@ -273,8 +273,8 @@ bool InstantMeshNew::isOnCrease(EdgeSet const& set) const {
   });
 }
 
-/// Compares the angles between the edge sets that meet at a point with a right angle. Returns the
-/// smallest difference, in radians.
+/// Returns how close the edge sets at a point come to forming a right angle: the smallest
+/// difference, in radians, between a right angle and the angle of any two of them.
 float InstantMeshNew::deviationFromRightAngle(unsigned int p) const {
   std::vector<Vec3<float>> chords;
   for (unsigned int const e : m_lineSegmentMesh->backRefs(p)) {

@@ -175,8 +175,8 @@ class InstantMeshNew::ShortSideCollapse {
         after.push_back(std::move(part));
       }
     }
-    // Two corners can become one if they are joined by a side, if they lie in a single face, or if
-    // two faces have the same corner between them, which then disappears.
+    // Two corners can become one if they are joined by a side, if exactly one face contains both,
+    // or if two faces have the same corner between them, which then disappears.
     std::ranges::sort(between);
     bool const isDetour = numShared == 2 && numSides == 0 && between.size() == 2 &&
                           between[0] == between[1] && facesAt(between[0]).size() == 2;
