@@ -17,8 +17,8 @@ class AssociatedPoints {
  public:
   struct Point {
     unsigned int id;
-    // An edge of the triangle that lists the point. For a point on a border or a feature, the
-    // border or feature now runs along this edge.
+    // The point is in the list of the triangle to which this edge belongs. If the point lay on a
+    // border or a feature, the border or feature now runs along this edge.
     unsigned int edge;
     // feature bits that the point had before its removal; 0 for a point on a border
     unsigned int feature;

@@ -15,9 +15,9 @@ bool BoundaryStar::isReducedStarSound() {
   // Compares the target with the other neighbours of the point, because the collapse connects the
   // target with all of them.
   //
-  // There are two exceptions. When the target is the first neighbour, its normal isn't compared
-  // with the normal of the last neighbour. When the target is the last neighbour, no curvatures are
-  // compared.
+  // Some comparisons are left out, though they would make sense: with them, reductions would give
+  // other results. When the target is the first neighbour, its normal isn't compared with that of
+  // the last neighbour. When the target is the last neighbour, no curvatures are compared.
   m_specialCase = m_mesh->topology.end(m_ring->edge) == m_point;
   return normalsFit(m_specialCase ? m_ringSize - 1 : m_ringSize - 2) &&
          (m_specialCase || curvaturesFit(m_ringSize - 1)) && computeReducedCommonStuff();
@@ -29,8 +29,8 @@ float BoundaryStar::sqrMaxDistance() const {
   float distance = sqrDistanceToEdge(Vec(), a, b);
   if (isLoneTriangle()) {
     // The removed point belongs to a single triangle without neighbours, which the collapse deletes
-    // completely. So the distance is the length of the longer of the two triangle edges at the
-    // point.
+    // completely. No surface remains to which a distance could be measured. The length of the
+    // longer of the two triangle edges at the point is used instead.
     double const length = std::max(m_shape.lengths[0], m_shape.lengths[1]);
     distance = inUnitsOfMesh(length * length);
   }

@@ -20,21 +20,22 @@ class SHAPEKERNEL_EXPORT HealingOperator {
     MERGE_NONE = 0,
     /// Joins surfaces along their borders. Surfaces that only touch each other are kept separate.
     MERGE_TOPOLOGICAL = 1,
-    /// Merges all elements that are closer to each other than the tolerance.
+    /// Merges all points, or texture coordinates, that are closer to each other than the tolerance,
+    /// even if they belong to separate surfaces.
     MERGE_SIMPLE = 2,
   };
 
   /// Takes the mesh to heal, which must outlive the operator. When nothing is configured, apply()
-  /// only prepares the mesh: attributes get index triples, and values are rounded to multiples of
-  /// 2^-23.
+  /// only prepares the mesh: each triangle gets the ids of the normals, texture coordinates and
+  /// colours at its corners, and these values and the points are rounded to multiples of 2^-23.
   explicit HealingOperator(RawMesh& mesh) : m_mesh(mesh) {}
   /// Creates an operator with the same settings for the same mesh. The mesh isn't copied.
   HealingOperator(HealingOperator const&) = default;
 
-  // Choose what apply() merges: elements that are closer to each other than the tolerance. A
-  // tolerance of 0 merges nothing. removeUnused deletes elements that no triangle uses afterwards,
-  // and compact fills the free slots, which changes ids. With keepReplaced, only those points are
-  // deleted that were unused before the merge.
+  // Choose what apply() merges: points, normals or texture coordinates that are closer to each
+  // other than the tolerance. A tolerance of 0 merges nothing. After the merge, removeUnused
+  // deletes those that no triangle uses any more, and compact fills the free slots, which changes
+  // ids. With keepReplaced, removeUnused only deletes points that were unused before the merge.
   void configMergePoints(MergeMethod method, float tolerance, bool removeUnused, bool keepReplaced,
                          bool compact);
   void configMergeNormals(bool merge, float tolerance, bool removeUnused, bool compact);

@@ -25,8 +25,8 @@ class CollapseCosts {
   bool isDistanceKnown() const { return std::signbit(m_negativeSqrDistance); }
   float sqrDistance() const { return -m_negativeSqrDistance; }
   void setSqrDistance(float sqrDistance) { m_negativeSqrDistance = -sqrDistance; }
-  /// Forgets the costs, because the triangles around the point have changed. Keeps the index of the
-  /// edge at which the new triangles bent most, because they usually still bend too sharply there.
+  /// Forgets the costs, because the triangles around the point have changed. Keeps `fold`: if the
+  /// collapse was refused because of a spoke, the surface usually still bends too sharply there.
   void forgetAllButFold() { lowerBound = m_negativeSqrDistance = 0; }
 
  private:

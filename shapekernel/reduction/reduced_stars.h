@@ -58,9 +58,9 @@ class ReducedStar {
     VecPair cross, normal;  // cross product of this spoke and the next one, and its unit vector
     // normal of the plane that contains the spoke and halves the angle between its triangles
     VecPair plane;
-    // Cosines of the angles between triangle normals: between the two triangles at this spoke, and
-    // between the triangles on both sides of edge i of the ring, where i is the index of this
-    // spoke.
+    // Cosines of the angles between the normals of two triangles. `cosine` is for the triangles on
+    // both sides of this spoke. `outerCosine` is for those on both sides of an edge of the ring:
+    // the edge that has the same index as this spoke, counted from the target.
     math::NumberPair cosine, outerCosine;
   };
 
@@ -136,7 +136,8 @@ class ReducedStars {
   /// when one of the triangles is flat.
   double distortion(unsigned int target) const { return valueOf(&Shape::distortion, target); }
   /// Returns the smallest cosine between the normals of neighbouring triangles in the reduced star
-  /// of this target. The result is below -2 when two triangles lie on each other.
+  /// of this target. When two triangles lie on each other, the result is below -2, so that the
+  /// collapse is refused even if all angles are allowed.
   double innerCosine(unsigned int target) const { return valueOf(&Shape::innerCosine, target); }
   /// Returns the smallest cosine between the normals of two neighbouring triangles, of which one is
   /// in the reduced star of this target, and the other isn't changed by the collapse.

@@ -40,7 +40,8 @@ namespace pxg::geometry {
 struct RemovalData {
   unsigned int removedPoint;
   unsigned int targetPoint;
-  // squared distance between the old and the new surface, times ReduceData::getDistanceWeight()
+  // squared distance between the old and the new surface; multiplied by the distance weight of
+  // ReduceData when weights are allowed
   float cost;
   RawMesh* mesh;
 };

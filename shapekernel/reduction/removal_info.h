@@ -67,7 +67,8 @@ class SHAPEKERNEL_EXPORT RemovalInfo {
   }
 
   ReduceData const* data;
-  // squared distance between the old and the new surface, times ReduceData::getDistanceWeight()
+  // squared distance between the old and the new surface; multiplied by the distance weight of
+  // ReduceData when weights are allowed
   float distanceCosts;
   float distortionCosts;
   float dihedralCosts;

@@ -80,7 +80,8 @@ bool Star::findCheapestCollapse(RemovalInfo& info) {
       return m_lowerBounds[i] <= costs && m_lowerBounds[i] < INFINITE;
     };
     for (unsigned int i = 0; i < m_ringSize;) {
-      // For each neighbour before i, up to m_ringSize new triangles have been measured.
+      // Ends the search when MOST_MEASURED new triangles may have been measured: up to m_ringSize
+      // for each neighbour before i.
       if (info.collapseEdge != NO_ID && i > MOST_MEASURED / m_ringSize) return;
       unsigned int const first = i;
       while (i < m_ringSize && i - first < mostAtOnce && isInQuestion(i)) {
@@ -218,14 +219,15 @@ bool Star::measureHistory(Candidate& candidate, float best) {
   candidate.hasHistory = true;
   ReduceData const& data = *m_reducer->m_data;
   float const weight = data.areWeightCostsAllowed() ? data.getDistanceWeight() : 1;
-  // All costs are factors, so these are the costs for a squared distance of 1.
+  // Computes the costs for a squared distance of 1. The costs grow in proportion to the squared
+  // distance.
   candidate.costs.distanceCosts = weight;
   float const perDistance = candidate.costs.computeCosts();
   // From the squared distance tooFar on, the costs are higher than the best costs so far. So the
   // search for the exact distance can stop there.
   float tooFar = perDistance > 0 ? best / perDistance * 1.0001f : INFINITE;
-  // With equal costs, this candidate would be preferred. If the best costs are 0, a distance of 0
-  // must therefore stay below the limit.
+  // At equal costs, this candidate is preferred to the best one so far, because its target comes
+  // first. So if the best costs are 0, a distance of 0 must still be below tooFar.
   if (candidate.target < m_cheapestTarget) {
     tooFar = std::max(tooFar, std::numeric_limits<float>::denorm_min());
   }
@@ -277,9 +279,9 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
 bool Star::hasOtherCommonNeighbors(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
-  // All neighbours of the point, except for the end of the edge and the neighbour before it. The
-  // neighbour after it is in this list, but its edge from the target, edge::next(edge), is skipped
-  // below. Both are always neighbours of the target.
+  // In the ring, the neighbours just before and after the target are always neighbours of the
+  // target, too, so they don't count. This list leaves out the one before, and the target itself.
+  // It contains the one after, but the edge that leads there, edge::next(edge), is skipped below.
   unsigned int index = 0;
   while (m_neighbors[index].edge != edge) ++index;
   std::span<Neighbor const> const others(&m_neighbors[index + 1], m_ringSize - 2);
@@ -315,9 +317,9 @@ bool Star::isEdgeCollapsePermitted(unsigned int edge) const {
   if (!(isFeature ? data.isFeatureEdgeCollapseAllowed() : data.isRegularEdgeCollapseAllowed())) {
     return false;
   }
-  // The settings may allow a point on a border to leave it, but only for a target that lies on no
-  // border. The same holds for a point on a feature. (canMoveAlong keeps points on their border in
-  // any case.)
+  // A point on a feature may leave it only if the settings allow this and the target lies on no
+  // feature. Borders are tested in the same way here, but canMoveAlong() is stricter: it never lets
+  // a point leave its border.
   auto const isHeldBy = [&](unsigned int bits) {
     return has(point, bits) && (has(target, bits) || !data.isFeatureVertexMoveToRegularAllowed());
   };

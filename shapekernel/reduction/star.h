@@ -38,8 +38,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   // The kind of points that this class evaluates: inside of the surface, or on a border.
   virtual bool isRegular() const { return !m_isBoundary; }
   virtual bool isBoundary() const { return m_isBoundary; }
-  /// Makes the end of the edge the target, and measures the triangles that would remain after the
-  /// collapse. Returns the result of isReducedStarSound().
+  /// Makes the neighbour at the other end of the edge the target, and measures the triangles that
+  /// would remain after the collapse. Returns the result of isReducedStarSound().
   virtual bool collapseStarEdge(unsigned int const& edge) = 0;
   /// Returns false when the point can't move into the current target, because a triangle that would
   /// remain is too flat, or because the surface would bend too sharply. Also returns false when
@@ -62,8 +62,8 @@ class SHAPEKERNEL_EXPORT Star : public StarHistory {
   /// exists whose edges from P to A and from P to B are both texture seams. The collapse then makes
   /// one texture seam of the two.
   bool keepsSeams(unsigned int edge) const;
-  /// Returns a record of the removed point, which now lies at the given edge. Later collapses must
-  /// keep the surface close to it.
+  /// Returns a record of the removed point, to be stored at the given edge. Later collapses must
+  /// keep the surface close to the removed point.
   virtual AssociatedPoints::Point newAssociatedPoint(unsigned int const& edge) const = 0;
   void meshEdgeCollapse(unsigned int edge, float value) { m_mesh->mesh->edgeCollapse(edge, value); }
 
@@ -187,7 +187,8 @@ class SHAPEKERNEL_EXPORT BoundaryStar : public Star {
  public:
   BoundaryStar() : Star(true) {}
 
-  /// Returns true when the last collapse moved the point against the direction of the border.
+  /// Returns true when the last collapse that was examined runs along the border edge that ends at
+  /// the point, and false when it runs along the one that starts there.
   bool wasSpecialCase() const { return m_specialCase; }
 
  protected:

@@ -123,8 +123,8 @@ class SHAPEKERNEL_EXPORT StarGeometry {
   // stored normals and curvatures of each entry of m_neighbors
   std::vector<Attributes> m_attributes;
   Ring m_shape;  // positions and triangles of each entry of m_neighbors
-  // For each neighbour, the farthest corner of the triangle beyond the edge from this neighbour to
-  // the next one. Where there is no such triangle, the neighbour itself.
+  // For each neighbour, a corner of the outer triangle at the edge from this neighbour to the next
+  // one: the corner opposite to that edge. Where there is no outer triangle, the neighbour itself.
   std::vector<unsigned int> m_apexes;
   unsigned int m_ringSize = 0;
 

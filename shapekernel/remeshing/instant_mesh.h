@@ -428,9 +428,9 @@ class SHAPEKERNEL_EXPORT InstantMesh {
   /// through other points. The paths are grouped by their second point, because that point can be
   /// merged into the split point at the start of the path.
   ///
-  /// Each group holds only a few paths: first those whose two ends are nearest to each other, and
-  /// among similar ones the shorter paths. The groups are sorted by the length of the first edge of
-  /// their first path.
+  /// In each group, the paths are sorted by the distance between their two ends; where this
+  /// distance is about the same, the shorter path comes first. Only the first few paths of each
+  /// group are kept. The groups are sorted by the length of the first edge of their first path.
   ///
   /// `known` stores the paths for the next call, which must have the same maxLength. The paths of a
   /// split point are searched again only when a point that the last search has visited no longer
@@ -514,8 +514,8 @@ class SHAPEKERNEL_EXPORT InstantMesh {
 };
 
 /// Returns how good a quad the two triangles at an edge make: 1 for a flat square, 0 for an
-/// unusable one. Only the half-edge with the smaller id gets this value; for its opposite the
-/// result is always 0.
+/// unusable one. Only the half-edge with the smaller id gets this value, so that each quad counts
+/// once; for its opposite the result is always 0.
 SHAPEKERNEL_EXPORT float quadQualityOfDiagonal(RawMesh const& mesh, unsigned int edge);
 
 }  // namespace pxg::geometry

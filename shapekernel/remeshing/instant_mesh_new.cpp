@@ -83,7 +83,8 @@ void InstantMeshNew::extract() {
     faces = collectFaces();
     collapseShortSides(faces);
     cutIntoQuads(faces);
-    // The cuts add short sides, too, where two corners of a large face lie close to each other.
+    // Collapses short sides a second time, because cutting faces into quads can add new ones: where
+    // two corners of a large face lie close to each other.
     collapseShortSides(faces);
   }
   makeResult(faces);

@@ -106,15 +106,16 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// the input. Lattice coordinates within zeroTolerance of a whole number count as whole.
   void getIsolineSegments(std::vector<IsolineSegment>& out, double vertexSnapDistance,
                           double cornerSnapDistance, double zeroTolerance);
-  /// Computes the piece of a triangle on which a lattice coordinate (0 or 1) is a whole number.
-  /// Returns false when there is no such piece, or only a very short one.
+  /// Computes the piece of an isoline inside a triangle. On it, the first lattice coordinate is a
+  /// whole number if `coordinate` is 0, and the second one if it is 1. Returns false when there is
+  /// no such piece, or only a very short one.
   bool computeIsolineSegmentOfTriangle(std::pair<Vec3<double>, Vec3<double>>& piece,
                                        Triangle const& triangle, int optimizationType,
                                        int coordinate, double cornerSnapDistance,
                                        double zeroTolerance) const;
   /// Moves the end of a piece onto a corner or an edge of its triangle if it lies close to one.
   /// Returns the id of the input point when the end is at a corner, else 0xFFFFFFFF. For an end on
-  /// an edge it adds the parameter on this edge to the list.
+  /// an edge, adds its parameter on this edge to `parameters`.
   unsigned int adjustIsolinePointToInputMesh(unsigned int triangle, Vec3<float>& point,
                                              double vertexSnapDistance, EdgeParameters& parameters);
 
@@ -137,7 +138,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   // Defined in isolines/loose_lines.cpp:
   /// Joins dangling points to the border within maxDistance, but only if the last edge before the
   /// dangling point meets the border at an angle of at least maxAngleDeg degrees. Where the border
-  /// has no point nearby, only adds a crossing point to the border.
+  /// has no point nearby, only adds a crossing point to the border. A later call of
+  /// fillGapBetweenCrossPointsAndCloseIsolineSegments() can join the two points.
   void connectLooseIsolineSegmentsToBoundary(LineSegmentMeshBVH& bvh, float maxDistance,
                                              float maxAngleDeg);
   /// Joins each dangling point to the nearest other line within maxDistance that lies in the same

@@ -81,7 +81,8 @@ class Subdivision {
     while (!m_edges.empty()) {
       auto const [sqrLength, e] = m_edges.top();
       m_edges.pop();
-      // Skips edges that have been flipped or split since they were put into the queue.
+      // Skips edges that have been flipped or split since they were put into the queue, and edges
+      // beside a longer one that can't be split.
       if (sqrLengthOf(e) != sqrLength || isBesideLongerOne(e)) continue;
       if (!flipFlatTriangle(e) && !resolveStripDiagonal(e)) halve(e);
     }

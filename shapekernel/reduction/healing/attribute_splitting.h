@@ -43,7 +43,7 @@ struct CornerPositions {
   /// Returns true when two corners of the triangle have the same position.
   bool hasCollapsed(unsigned int triangle) const;
 
-  // position index of each corner; NO_ID in triangles with an invalid element
+  // position index of each corner; NO_ID in triangles that refer to an element that doesn't exist
   std::vector<unsigned int> ofCorners;
   std::vector<unsigned int> elements;  // for each position, the element that holds its value
 };

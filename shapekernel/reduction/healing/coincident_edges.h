@@ -10,8 +10,9 @@ namespace pxg::geometry {
 /// Groups the edges of triangles by the two positions that they connect. Positions are given as
 /// indices.
 ///
-/// Edges that run in the same direction between the same positions form a run. The runs 2i and 2i +
-/// 1 hold the two directions between the same positions; one of them can be empty.
+/// Edges that run in the same direction between the same positions form a run. Runs come in pairs,
+/// such as 0 and 1, or 2 and 3: one run for each direction between the same positions. One of the
+/// two can be empty.
 class CoincidentEdges {
  public:
   /// Takes the position index of each corner, three for each triangle. A triangle is ignored when

@@ -26,7 +26,7 @@ std::vector<unsigned int> clusterElements(DataArray<V> const& elements, float to
   return representatives;
 }
 
-/// Calls f with each triangle that has a valid element at every corner.
+/// Calls f with each triangle whose corners all refer to existing elements.
 template <typename F>
 void forEachWithElements(Topology::Triples const& indices, Slots const& elements, F f) {
   indices.forEachUsed([&](unsigned int t) {
@@ -43,12 +43,12 @@ inline void substituteRepresentatives(Topology::Triples& indices, Slots const& e
   });
 }
 
-/// Collapses triangles with an infinite or undefined coordinate into a single point. The point gets
-/// the position of another triangle, so that it doesn't enlarge the mesh.
+/// Collapses each triangle that has an infinite or undefined coordinate into a single point. The
+/// point gets the position of a corner of another triangle, so that it doesn't enlarge the mesh.
 template <typename V>
 void shrinkEndlessTriangles(DataArray<V>& elements, Topology::Triples& indices,
                             std::vector<unsigned int> const& representatives) {
-  // pairs of a triangle and its invalid corner element
+  // pairs of a triangle and an element at its corners that has an infinite or undefined coordinate
   std::vector<std::pair<unsigned int, unsigned int>> endless;
   std::optional<V> collapsed;
   V intact;

@@ -61,9 +61,9 @@ PatchMerge::Crossing PatchMerge::crossing(unsigned int edge) const {
   return {only == against.end() ? NO_ID : edge::triangle(*only), false, severalOpen(along)};
 }
 
-/// Builds the patches by walking from triangle to triangle. A triangle becomes a patch of its own
-/// when the mesh stores no neighbours for it, and when it is in doubt which triangle is its
-/// neighbour at one of its edges.
+/// Builds the patches by walking from triangle to triangle. A triangle for which the mesh stores no
+/// neighbours becomes a patch of its own if it is in doubt, at any of its edges, which triangles
+/// are neighbours.
 void PatchMerge::findPatches() {
   BitField isFound(m_patchOf.size());
   std::vector<unsigned int> found;

@@ -19,8 +19,8 @@ namespace pxg::geometry {
 class PatchMerge {
  public:
   /// Takes the position index of each corner (see CoincidentEdges) and the neighbour of each edge
-  /// as stored in the mesh. Triangles that CoincidentEdges ignores belong to the patch of a
-  /// neighbour.
+  /// as stored in the mesh. A triangle that CoincidentEdges ignores belongs to the patch of a
+  /// neighbour, or to no patch if it has no neighbours.
   PatchMerge(std::span<unsigned int const> positions, std::span<unsigned int const> neighbors)
       : PatchMerge(CoincidentEdges(positions), positions, neighbors) {}
   /// Takes the result of CoincidentEdges instead of computing it from the positions.
@@ -28,7 +28,8 @@ class PatchMerge {
              std::span<unsigned int const> neighbors);
 
   /// Visits each triangle once. Joins its patch with the neighbouring patch that has the longest
-  /// common border, unless the neighbouring patch is the larger one.
+  /// common border, unless the neighbouring patch is the larger one. In that case, the two can
+  /// still be joined when a triangle of the larger one is visited.
   ///
   /// Returns true when any patches were joined. Call this function again until it returns false,
   /// because a patch that has grown can fit to patches that it didn't fit to before.
@@ -74,8 +75,8 @@ class PatchMerge {
     LinkedList edges;  // edges at positions where other patches have edges, too
   };
 
-  /// The result of comparing the borders of two patches: matches is the result of numMatches(). It
-  /// is valid as long as both patches together have numEdges border edges.
+  /// The stored result of numMatches() for two patches. A result above 0 is only valid while both
+  /// patches together have numEdges border edges. A result of 0 stays valid when the patches grow.
   struct Comparison {
     unsigned int numEdges;
     unsigned int matches;

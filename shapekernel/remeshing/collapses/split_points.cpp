@@ -42,14 +42,15 @@ constexpr double LARGEST_HOLE = 0.9;
 
 /// The connected component of the input on which a point lies, and the normals there. They tell
 /// points on opposite sides of a thin wall apart. A point on an edge has the normals of both
-/// triangles. Component and normals can be left out. Then only points on another wall above or
-/// below this point count as separate.
+/// triangles. Component and normals can be left out. Then another point only counts as separate if
+/// it lies on another wall, above or below this point.
 struct Side {
   unsigned int component = NO_ID;  // connected component of the input; NO_ID matches any
   std::array<Vec3<double>, 2> normals;
 
-  /// Returns true when two points lie on opposite sides of a wall, or on different walls above each
-  /// other. `offset` is the vector between the points.
+  /// Returns true when two points lie on different components of the input, on opposite sides of a
+  /// wall, or on two walls of which one lies above the other. `offset` is the vector between the
+  /// points.
   bool isSeparateFrom(Side const& other, Vec3<double> const& offset) const {
     // Normals more than 120 degrees apart belong to opposite sides of a wall. A vector is steep
     // when the angle between it and the mean normal is less than 45 degrees.

@@ -44,8 +44,8 @@ std::array<Vector, N / 2> rotationsOf(Vector const& q, Vector const& n) {
   if constexpr (N == 6) return {rotate60(q, -n), q, rotate60(q, n)};
 }
 
-/// Returns the rotations of two directions that agree best. The second is zero when all rotations
-/// are at right angles to each other.
+/// Returns the rotations of two directions that agree best. The second is zero when every rotation
+/// of one direction is at right angles to every rotation of the other.
 template <int N>
 Pair matchOrientations(Vector const& qa, Vector const& na, Vector const& qb, Vector const& nb) {
   auto const a = rotationsOf<N>(qa, na), b = rotationsOf<N>(qb, nb);

@@ -19,7 +19,7 @@ struct IsolineCrossing {
 /// Builds the isoline mesh: cuts the input along the pieces of its isolines, and stores in each
 /// piece the vertices at its ends.
 ///
-/// Isolines belong to the kept triangles, those in the remesher's m_keptTriangles. A parameter
+/// Only the kept triangles, those in the remesher's m_keptTriangles, have isolines. A parameter
 /// `kept` is an index in this list, a parameter `t` the id of a triangle of the input.
 class InstantMeshNew::ConformingMesh {
  public:

@@ -16,7 +16,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The length up to which an edge set counts as short, as a fraction of the target edge length.
+/// The length up to which an edge set counts as short, as a fraction of the target edge length: the
+/// float value of 0.33.
 constexpr double SHORT = 0.33000001311302185;
 
 }  // namespace
@@ -181,8 +182,8 @@ void InstantMeshNew::collapseEdgeSets(std::vector<unsigned int> const& first, do
     collapseEdgeSet(key, touched);
     for (unsigned int const other : touched) enqueue(other);
     // Removes the shortest set from the queue. Usually this is the set that was just collapsed. But
-    // the collapse can have made another set even shorter. That set is then skipped, and is put
-    // back into the queue only when a later collapse changes it.
+    // the collapse can have made another set even shorter. Then that other set is removed instead.
+    // It isn't collapsed, unless a later collapse changes it and so puts it back into the queue.
     heap.remove(heap.top());
   }
 }
@@ -272,8 +273,8 @@ bool InstantMeshNew::isOnCrease(EdgeSet const& set) const {
   });
 }
 
-/// Compares the angles between the edge sets that meet at a point with a right angle. Returns the
-/// smallest difference, in radians.
+/// Returns how close the edge sets at a point come to forming a right angle: the smallest
+/// difference, in radians, between a right angle and the angle of any two of them.
 float InstantMeshNew::deviationFromRightAngle(unsigned int p) const {
   std::vector<Vec3<float>> chords;
   for (unsigned int const e : m_lineSegmentMesh->backRefs(p)) {

@@ -156,9 +156,9 @@ class InstantMeshNew::IsolineTracer {
            weights.x > 0 && weights.y > 0 && weights.z > 0;
   }
 
-  /// Adds the lines `line` and `other`, and divides `line` at the crossing if `other` ends there.
-  /// Returns false, and adds nothing, when `other` doesn't end at the crossing or when the crossing
-  /// is an end of `line`. t is the parameter of the crossing on `line`.
+  /// Handles two lines that form a T: `other` ends at the crossing, and `line` passes through it.
+  /// Adds both lines, `line` in two pieces. Returns false, and adds nothing, when the lines don't
+  /// form such a T. t is the parameter of the crossing on `line`, from 0 to 1.
   bool cutAtEnd(Line const& line, float t, Line const& other, Vec3<float> const& crossing) {
     if (!(t > 1e-5f && t < 0.99999f)) return false;
     for (End const* end : {&other.start, &other.end}) {

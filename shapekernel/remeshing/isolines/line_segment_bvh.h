@@ -9,8 +9,8 @@ namespace pxg::geometry {
 
 class LineSegmentMesh;
 
-/// A bounding volume hierarchy over the edges of a graph, which it shares with its other users.
-/// Queries return edge ids.
+/// A bounding volume hierarchy over the edges of a graph. Queries return edge ids. The graph isn't
+/// copied.
 ///
 /// The hierarchy doesn't follow changes of the graph by itself. It contains the edges of the last
 /// build, and splits reported with replaceSplitEdge.

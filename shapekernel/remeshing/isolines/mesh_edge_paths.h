@@ -10,7 +10,8 @@
 
 namespace pxg::geometry {
 
-/// Finds the shortest paths along the edges of a mesh, which it shares with its other users.
+/// Finds the shortest paths along the edges of a mesh. The mesh isn't copied, and may change
+/// between two searches.
 class MeshEdgePathFinder {
  public:
   explicit MeshEdgePathFinder(std::shared_ptr<RawMesh> mesh) : m_mesh(std::move(mesh)) {}

@@ -41,8 +41,9 @@ class InstantMeshNew::ShortSideCollapse {
     auto operator<=>(Side const&) const = default;
   };
 
-  /// Adds a face to the lists of its corners. Remembers its short sides and its corners that lie
-  /// close to the next but one: the face has almost no width there.
+  /// Adds a face to the lists of its corners. Stores its short sides in m_sides. Also stores pairs
+  /// of corners that lie close to each other and have one corner between them: the face has almost
+  /// no width there.
   void enter(unsigned int f) {
     Polygon const& face = m_faces[f];
     for (std::size_t k = 0; k < face.size(); ++k) {
@@ -158,7 +159,8 @@ class InstantMeshNew::ShortSideCollapse {
     int numShared = 0, numSides = 0;
     for (unsigned int const f : before) {
       Polygon const& face = m_faces[f];
-      // A face that touches itself contains a corner several times.
+      // Keeps the corner where it is if a face touches itself there. Such a face contains the same
+      // corner several times, which partsOf() can't handle.
       if (std::ranges::count(face, from) > 1 || std::ranges::count(face, to) > 1) return false;
       bool const isShared = contains(face, to);
       numShared += isShared;
@@ -173,14 +175,15 @@ class InstantMeshNew::ShortSideCollapse {
         after.push_back(std::move(part));
       }
     }
-    // Two corners can become one if they are joined by a side, if they lie in a single face, or if
-    // two faces have the same corner between them, which then disappears.
+    // Two corners can become one if they are joined by a side, if exactly one face contains both,
+    // or if two faces have the same corner between them, which then disappears.
     std::ranges::sort(between);
     bool const isDetour = numShared == 2 && numSides == 0 && between.size() == 2 &&
                           between[0] == between[1] && facesAt(between[0]).size() == 2;
     if (isDetour) between.pop_back();
     bool const isSide = numShared == 2 && numSides == 2, isInside = numShared == 1 && numSides == 0;
-    // They may have no other common neighbours. Otherwise four faces would meet at a side.
+    // The only common neighbours of the two corners may be those in `between`. With any other one,
+    // four faces would meet at a side after the collapse.
     if (!(isSide || isInside || isDetour) || common != between) return false;
 
     for (unsigned int const f : before) m_faces[f].clear();
