@@ -58,8 +58,8 @@ class Array : public std::vector<T, Alloc> {
     return false;
   }
 
-  /// Copies `count` elements from index `src` on to index `dst`, as raw bytes. The ranges may
-  /// overlap.
+  /// Copies the `count` elements that begin at index `src` to the places that begin at index `dst`,
+  /// as raw bytes. The two ranges may overlap.
   void copy(unsigned int dst, unsigned int src, unsigned int count) {
     static_assert(std::is_trivially_copyable_v<T>);
     if (count) std::memmove(this->data() + dst, this->data() + src, std::size_t(count) * sizeof(T));

@@ -142,8 +142,9 @@ class Mat4 {
 
   void setTranslationalPart(Vec3<T> const& t);
   Vec3<T> translationalPart() const { return {m_elements[12], m_elements[13], m_elements[14]}; }
-  /// Returns the lengths of the first three columns. All three are negative unless the determinant
-  /// is above 0.
+  /// Returns the scale along x, y and z: the lengths of the first three columns. All three get a
+  /// negative sign when the determinant isn't above 0, because a negative determinant means that
+  /// the matrix mirrors.
   Vec3<T> scalePart() const;
   void removeScale();
 

@@ -37,8 +37,8 @@ class SHAPEKERNEL_EXPORT ProgressReporter {
   virtual bool isUserCancelAllowed() const = 0;
   virtual void beginBusy() = 0;
   virtual void endBusy() = 0;
-  /// The library never calls this function or the next one. They only keep their positions in the
-  /// table of virtual functions, for hosts that call them.
+  /// The library never calls this function or the next one. They remain because hosts may call
+  /// them, and find them by their positions in the table of virtual functions.
   virtual void reserved() {}
   virtual bool reservedQuestion() { return false; }
 

@@ -128,9 +128,9 @@ class StageRunner {
     scheduleRanges(*m_pool, numJobs, 1, [&](std::size_t, std::size_t) { runRest(); });
   }
 
-  /// Returns true in the first millisecond of a pool whose threads have not started yet. Small
-  /// bodies are finished by then, so the calling thread runs the items itself instead of starting
-  /// threads.
+  /// Returns true in the first millisecond of a pool whose threads have not started yet. During
+  /// this time, the calling thread runs the items itself. Operations on small bodies then finish
+  /// without starting any threads.
   bool isTooEarlyForThreads() const {
     return !m_pool->hasStarted() && m_pool->age() < std::chrono::milliseconds(1);
   }

@@ -48,8 +48,8 @@ class SHAPEKERNEL_EXPORT ZYLString {
   /// Returns the decimal number at the start of the text; 0 when there is none or it is too large.
   int toInt() const;
 
-  /// Returns true when the text consists of three pieces between dashes and the first piece has
-  /// four characters, as in "2024-01-31".
+  /// Returns true when dashes divide the text into three pieces and the first piece has four
+  /// characters, as in "2024-01-31".
   static bool isvalid_date_string(ZYLString text);
 
   bool serialize(unsigned int& crc, std::ostream& out) const;

@@ -36,8 +36,10 @@ class BlockRegions {
   /// Puts two voxels into the same region. Returns false, and does nothing, when a surface may lie
   /// between them.
   bool join(short a, short b);
-  /// Joins the voxel with its neighbours. A voxel that lies on a surface can't be joined with any
-  /// of them. In that case, returns a neighbour on the same side of the surface, otherwise NONE.
+  /// Joins the voxel with those neighbours from which no surface can separate it. For a voxel that
+  /// almost touches a surface, there are none. In this case, returns a neighbour on the same side
+  /// of the surface, so that the voxel can use the test result of that neighbour. Otherwise returns
+  /// NONE.
   short joinNeighbors(short voxel);
 
   std::vector<float> m_distances;  ///< NaN for voxels that haven't been added

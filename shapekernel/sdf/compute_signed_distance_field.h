@@ -21,10 +21,12 @@ namespace pxg::geometry {
 
 /// Settings for run(). A positive offset moves the surface outwards, a negative one inwards.
 ///
-/// Distances are computed in a band around the surface. The band is at least as wide as holeSize,
-/// so set holeSize to 0 for small shapes. With sizesInPercent, the box of the input is first
-/// enlarged by half of voxelSize, taken as a length. This makes voxels too large for shapes smaller
-/// than about 100 units.
+/// Distances are computed in a band around the surface. A holeSize above the width of the band
+/// makes the band wider, so set holeSize to 0 for small shapes.
+///
+/// With sizesInPercent, the voxels become too large for shapes smaller than about 100 units. The
+/// reason is that the box of the input is first enlarged by half of voxelSize, which is taken as a
+/// length here, although it is a percentage.
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
   /// When 1, distances are measured at the centres of the voxels; when 0, at their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
@@ -105,9 +107,9 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// Adds voxels to the geometry until it contains the whole band around the surface in which
   /// distances are computed.
   void growBand();
-  /// Restores what growBand() has overwritten. Voxels taken from the inner void become inner void
-  /// again, and those taken from the outer void become wrap. Everything beyond the band becomes
-  /// outer void.
+  /// Marks the voxels that growBand() has added to the geometry by the side of the surface on which
+  /// they lie: those taken from the inner void as inner void, those taken from the outer void as
+  /// wrap. Everything beyond the band becomes outer void, which gets no distances.
   void restoreRegions();
 
   /// Calls the job for all blocks with voxels that aren't outer void, on the threads of the pool.

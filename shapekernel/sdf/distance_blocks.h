@@ -13,10 +13,11 @@
 //                  is called before a few positions inside the box are measured. guesses are the
 //                  ids found for positions around the box.
 //   float operator()(position, state, neighborhood, voxel)
-//                  returns the distance, or NaN when nothing is near enough. voxel is the address
-//                  of the voxel in the block.
+//                  returns the distance, or NaN when nothing is near enough. state is the state of
+//                  the voxel (see VoxelShrinkWrap::State), and voxel its address in the block.
 //   void finish(values, positionOf, neighborhood)
-//                  is called last, when all distances of the block are known
+//                  is called last, when all distances of the block are known. values holds these
+//                  distances, and positionOf(voxel) returns the position of a voxel.
 
 #pragma once
 

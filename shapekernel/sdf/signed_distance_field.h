@@ -181,7 +181,7 @@ class SHAPEKERNEL_EXPORT SignedDistanceField : public SemiSparseVoxelGrid {
 
   /// Returns the largest distance to the surface, inside or outside; 0 when there are no distances.
   /// From compression level 2 on, also unpins all blocks that any thread has pinned by reading or
-  /// writing voxels. No other thread may use the field then.
+  /// writing voxels, so no other thread may use the field during the call.
   float maxDistance() const;
   /// Moves all blocks to the middle of a cube. The cube begins at the lowest coordinates that the
   /// blocks had before. Its side is the smallest power of two, counted in blocks, that is long

@@ -31,8 +31,8 @@ void extendBetween(BoundingBox<Vec3<float>>& box, Corners const& corners, int ax
 
 void addBoxes(std::vector<IndexedPrimitiveBVH<Vec3<float>>::BuildPrimitive>& boxes,
               unsigned int index, std::span<Corners const> triangles, unsigned int maxBoxes) {
-  // A shape is cut into slices when the surface of its box is more than 4 * THIN times as large as
-  // the area of its triangles. A smaller value makes more boxes, which fit more tightly.
+  // A shape is cut into slices when half the surface of its box is more than THIN times as large as
+  // twice the area of its triangles. A smaller value makes more boxes, which fit more tightly.
   constexpr float THIN = 4;
   BoundingBox<Vec3<float>> whole;
   float doubleArea = 0;

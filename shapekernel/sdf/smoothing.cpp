@@ -1,10 +1,10 @@
 // Smooths a distance field. The new distance of a voxel is computed from all distances around it,
 // but only replaces the old one where it is smaller.
 //
-// Each voxel around the smoothed one has a weight w, which falls with the number of steps between
-// the two. It contributes w * (distance of the smoothed voxel) + (1 - w) * (its own distance). The
-// sum of all contributions is divided by the sum of the weights w. These are at most 1, so the
-// result is usually farther from 0 than an average would be.
+// Each neighbour of the smoothed voxel has a weight w, which falls with the number of steps between
+// the two. The neighbour contributes w * (distance of the smoothed voxel) + (1 - w) * (distance of
+// the neighbour). The sum of all contributions is divided by the sum of the weights w. The weights
+// are at most 1, so the result is usually farther from 0 than an average would be.
 //
 // Each block is copied together with the nearest voxels of its neighbours. So all rows of voxels
 // can be processed in the same way, 32 voxels at a time. The blocks of the old field are freed as

@@ -42,8 +42,8 @@ class Surfaces {
   }
 
  private:
-  /// Returns the same edge in a neighbouring triangle that faces the other way. Returns NO_ID when
-  /// there is none, or when more than two triangles share the edge.
+  /// Finds the triangle that shares the edge e but faces the other way, and returns the edge there.
+  /// Returns NO_ID when there is no such triangle, or when more than two triangles share the edge.
   unsigned int edgeOfOppositeNeighbor(unsigned int e) const {
     if (m_topology.neighbor(e) != NEIGHBOR_NONMANIFOLD) return NO_ID;
     unsigned int from = m_topology.start(e), to = m_topology.end(e);

@@ -50,9 +50,9 @@ namespace retraction {
 enum List : unsigned int { TO_WRAP = 1, TO_INNER_VOID = 2, CHANGED = 1 };
 }
 
-/// Finds the neighbours that must stay in the wrap because the central voxel separates two voids.
-/// Where the central voxel shares a face with outer void, these are the wrap voxels beside it in
-/// the directions parallel to that face.
+/// Finds the neighbours that must stay in the wrap because the central voxel separates two regions
+/// of outer void. Where the central voxel shares a face with outer void, these are the wrap voxels
+/// beside it in the directions parallel to that face.
 ///
 /// Calls visit(step) with the direction of each such neighbour. stateAt(step) must return the state
 /// of the neighbour in a direction.
@@ -323,8 +323,8 @@ bool VoxelShrinkWrap::collectRetractNonConvexWrapCandidates2D(Vec3<int> const& v
   return collectRetractNonConvexWrapCandidates3D(voxel, found);
 }
 
-/// Collects the outer void voxels in concave corners of the wrap that share a face with one of the
-/// given voxels. Returns false when there are none.
+/// Collects the outer void voxels that lie in a concave corner of the wrap and share a face with
+/// one of the given voxels. Returns false when there are none.
 bool VoxelShrinkWrap::findCorners(long long key, std::vector<short> const& voxels,
                                   VoxelLists& found) const {
   BlockJob<2> const job(*this, key);

@@ -1,9 +1,10 @@
-// Thins the wrap by removing single voxels, as long as this neither joins nor splits voids.
+// Thins the wrap by turning single voxels into outer void, as long as this doesn't join regions of
+// outer void that the wrap separates.
 //
 // The wrap is thinned in rounds. Each round first finds all voxels that can be removed, and then
-// removes them at once. A wrap voxel stays when it separates two voids. In the same round, the wrap
-// voxels beside it stay as well. Each of them could be removed alone, but removing all of them at
-// once might open a hole.
+// removes them at once. A wrap voxel stays when it separates two regions. In the same round, the
+// wrap voxels beside it stay as well. Each of them could be removed alone, but removing all of them
+// at once might open a hole.
 
 #include "shapekernel/shrinkwrap/step_rules.h"
 #include "shapekernel/shrinkwrap/void_regions.h"
@@ -17,7 +18,8 @@ namespace {
 using Bits = VoxelBits<2>;
 
 /// Returns the voxels that must stay in the wrap because of the voxels in `holding`. Each voxel in
-/// `holding` separates two voids, and removing all of its neighbours at once could open a hole.
+/// `holding` separates two regions of outer void, and removing all of its neighbours at once could
+/// open a hole.
 ///
 /// Only some neighbours of such a voxel must stay: those in the directions parallel to a face that
 /// the voxel shares with outer void.

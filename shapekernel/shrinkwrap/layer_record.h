@@ -1,4 +1,5 @@
-// A layer of voxels in packed form. A run keeps it until the wrap has shrunk back to this layer.
+// Stores one of the layers of voxels by which the geometry grows, in packed form. A run keeps the
+// record until the wrap has shrunk back to this layer.
 //
 // The voxel lists of many blocks are joined to a few large chunks, which pack better than the lists
 // of single blocks and can be packed in parallel. A record can move its content to a temporary

@@ -337,7 +337,8 @@ bool VoxelShrinkWrap::penetrateAndRetract() {
   }
   if (getShrinkWrapPassState() < PENETRATED_SKINNY) {
     thinOut();
-    // The stage ends earlier when nothing is left to retract.
+    // Allows the wrap twice as many steps for the way out as for the way in. This is only an upper
+    // limit: the loop below ends as soon as a step changes nothing.
     stepsLeft = 2 * configured;
     setAlgorithmState(PENETRATED_SKINNY);
   }

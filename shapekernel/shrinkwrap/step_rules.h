@@ -31,7 +31,7 @@ VoxelBits<RIM> reachedByWrap(StatesAround<RIM> const& states, VoxelBits<RIM> con
 }
 
 /// A move of the wrap inward onto a layer that the dilation has added before: the voxels of the
-/// layer that join the wrap, and the wrap voxels that become void in exchange.
+/// layer that join the wrap, and the wrap voxels that can become outer void in exchange.
 struct Move {
   VoxelBits<3> joining, givingWay;
 };
@@ -68,8 +68,8 @@ VoxelBits<RIM> wrapAtInnerVoid(StatesAround<RIM> const& states) {
 }
 
 /// Returns the wrap voxels that can become void: outer void when `atOuterVoid` is true, otherwise
-/// inner void. Such a voxel is next to this void, and shares no face with geometry or with the
-/// other void. Voxels outside the domain are ignored.
+/// inner void. Such a voxel touches this void, at least at a corner, and shares no face with
+/// geometry or with the other void. Voxels outside the domain are ignored.
 inline VoxelBits<1> removable(StatesAround<1> const& states, bool atOuterVoid) {
   auto const outer = states.is(VoxelShrinkWrap::OUTER_VOID) & states.isInDomain();
   auto const inner = states.is(VoxelShrinkWrap::INNER_VOID);
@@ -91,8 +91,8 @@ inline VoxelBits<1> heldFromOutside(StatesAround<1> const& states) {
 }
 
 /// The wrap voxels of a block that share a face with outer void, but not with inner void or
-/// geometry. `removable` are those that can be removed. `splitting` are those whose removal would
-/// join separate voids.
+/// geometry. Those in `splitting` separate two regions of outer void, which their removal would
+/// join. Those in `removable` can be removed.
 struct ExposedWrap {
   BlockRows removable{}, splitting{};
 };
@@ -212,8 +212,8 @@ inline BlockRows leftBehind(StatesAround<2> const& states, bool isFlat) {
   return left;
 }
 
-/// Returns the wrap voxels that become inner void when the wrap retracts. Locked voxels stay in the
-/// wrap.
+/// Returns the wrap voxels that become inner void when the wrap moves back out of an inner void by
+/// one voxel. Locked voxels stay in the wrap.
 inline VoxelBits<2> leaving(StatesAround<2> const& states, VoxelBits<2> const& locked) {
   return states.is(VoxelShrinkWrap::WRAP) & states.is(VoxelShrinkWrap::INNER_VOID).touching() &
          ~locked;

@@ -1,7 +1,8 @@
 // Counts how many separate regions of void meet around a voxel.
 //
-// A wrap voxel can become void when only one region of void touches it, because this neither joins
-// nor splits voids. The search covers the voxels up to two steps away.
+// A wrap voxel can become void when only one region of void touches it. When there are more, it
+// separates them, and its removal would join them. The search covers the voxels up to two steps
+// away.
 
 #pragma once
 
@@ -29,16 +30,17 @@ inline VoxelCube cubeAround(VoxelBits<2> const& bits, Vec3<int> const& voxel, bo
   return cube;
 }
 
-/// Returns the number of connected void regions that share a face with the central voxel. Ignores
-/// connections outside the bounding box of the void voxels that share a face with the central
-/// voxel.
+/// Returns the number of separate void regions that share a face with the central voxel. Regions
+/// also count as separate when they are connected only outside a box: the smallest one around all
+/// void voxels that share a face with the central voxel.
 int numVoidRegionsInOneRing(VoxelCube const& isVoid);
-/// Returns the number of connected void regions near the central voxel. A region counts when it
+/// Returns the number of separate void regions near the central voxel. A region counts when it
 /// shares a face with the central voxel, or with a wrap voxel that shares a face with the central
 /// voxel.
 ///
-/// Ignores connections outside a box. This is the smallest box around these wrap voxels and all
-/// void voxels that share a face with them or with the central voxel.
+/// Regions also count as separate when they are connected only outside a box: the smallest one
+/// around these wrap voxels and all void voxels that share a face with them or with the central
+/// voxel.
 int numVoidRegionsInTwoRings(VoxelCube const& isVoid, VoxelCube const& isWrap);
 
 }  // namespace pxg::geometry

@@ -38,8 +38,9 @@ std::size_t numberTrees(std::size_t numElements, Parent const& parent) {
   return numTrees;
 }
 
-/// Calls visit(runA, runB) for each pair of runs from two rows that are at most `distance` voxels
-/// apart along x. The x coordinates of row b are first increased by `shift`.
+/// Calls visit(runA, runB) for each run of row a and each run of row b that meet. With a `distance`
+/// of 0, two runs meet when they have an x coordinate in common; with 1, also when one begins right
+/// behind the end of the other. `shift` is first added to the x coordinates of row b.
 template <typename Run, typename Visit>
 void visitMeeting(std::span<Run> a, std::span<Run> b, int shift, int distance, Visit const& visit) {
   for (std::size_t i = 0, j = 0; i < a.size() && j < b.size();) {

@@ -55,7 +55,8 @@ struct VoxelShrinkWrapConfig {
   float penetrationDepth = 2;
   /// The distance that the wrap keeps from the triangles.
   float offset = 0;
-  /// The distance by which the wrap finally moves inward, without retracting afterwards.
+  /// The distance by which the wrap moves into inner voids at the end of the run. Unlike with
+  /// penetrationDepth, it doesn't move back out.
   float finalPenetrationDepth = 0;
   /// When not 0, the wrap is moved outward at its concave corners; see corner_filling.cpp.
   unsigned char retractNonConvexRegions = 1;
@@ -74,8 +75,8 @@ struct VoxelShrinkWrapConfig {
   /// When there are seed points, the result is the hull of the space around them, seen from within.
   /// Without seed points, it is the hull of the triangles, seen from outside.
   std::vector<Vec3<float>> seedPoints = {};
-  /// When not 0, the wrap is thinned by erosion: single voxels are removed as long as this neither
-  /// joins nor splits voids.
+  /// When not 0, the wrap is thinned by erosion: single voxels are removed as long as this doesn't
+  /// join regions of void that the wrap separates.
   unsigned char useErosion = 0;
 };
 
@@ -235,8 +236,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// domain still counts as inside.
   bool getVoxelPos(Vec3<int>& voxel, Vec3<float> const& position) const;
   // Return a position in space: the center of a voxel, or its corner with the lowest coordinates.
-  // In a two-dimensional grid, the first argument is also an input. Its z coordinate must contain
-  // the depth of the position, measured in voxels.
+  // In a two-dimensional grid, the caller chooses the depth of this position: set the z coordinate
+  // of the first argument to it before the call, in voxels from the origin of the grid.
   void getVoxelCenter(Vec3<float>& center, Vec3<int> const& voxel) const;
   void getVoxelCenter(Vec3<float>& center, long long key, short address) const;
   void getVoxelMinCorner(Vec3<float>& corner, Vec3<int> const& voxel) const;
@@ -396,8 +397,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   void dilateOuterWrap(bool faceTestGeometry);
 
   // Defined in outer_void.cpp:
-  /// Turns the outermost layer of the grown geometry into wrap. Changes nothing and returns
-  /// NO_VOXEL_SETS when this layer is empty, or FAILED when a seed point doesn't lie in a void.
+  /// Turns the outermost layer of the grown geometry into wrap, and returns 0. Changes nothing and
+  /// returns NO_VOXEL_SETS when this layer is empty, or FAILED when a seed point doesn't lie in a
+  /// void.
   int removeInnerVoxelSets();
   /// Divides all void into outer and inner void. Void that is connected with a voxel in
   /// m_seedVoxels becomes outer void. When this list is empty, the void at the first voxel of the
@@ -434,11 +436,12 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   // Erodes each layer of wrap voxels in m_erosionLayers. Returns true when voxels were removed from
   // the wrap.
   bool erodeLayers();
-  /// Removes those wrap voxels in `layer` that can be removed without joining or splitting voids.
-  /// Returns true when voxels were removed from the wrap.
+  /// Removes voxels from the wrap by turning them into outer void: the wrap voxels in `layer` that
+  /// share a face with outer void, but not with inner void or geometry. Keeps those that separate
+  /// two regions of outer void. Returns true when voxels were removed.
   ///
   /// The removed voxels are also deleted from `layer`. So are voxels that could be removed alone,
-  /// but stay in the wrap because a voxel beside them separates two voids.
+  /// but stay in the wrap because a voxel beside them separates two regions.
   ///
   /// When `layer` is m_wrapVoxels, the function processes the whole wrap and doesn't change the
   /// list.
@@ -581,9 +584,10 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// Removes from `givingWay` the voxels that share a face with inner void. These voxels then stay
   /// in the wrap instead of becoming outer void.
   static void updateToOuterVoidList(BlockThreadData* record, std::vector<short>* givingWay);
-  /// Lists voxels that later must not fill concave corners of the wrap: the wrap voxels in `layer`
-  /// that share a face with inner void. Adds them to the record's voxelLists[0]. `layer` holds the
-  /// voxels of this block that one step of the dilation has added.
+  /// Finds the wrap voxels in `layer` that share a face with inner void, and adds them to the
+  /// record's voxelLists[0]. When the wrap has left these voxels, it must not return to them to
+  /// fill its concave corners. `layer` holds the voxels of this block that one step of the dilation
+  /// has added.
   static void prepareBlockingVoxelsForNonConvexRetraction(BlockThreadData* record,
                                                           std::vector<short> const* layer);
 
@@ -614,9 +618,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   static void prepareErodeLayer(BlockThreadData* record, std::vector<short>* wrap,
                                 std::vector<short>* layer, KeptVoxels* kept);
   // Add to `kept` the neighbours of `voxel` that must stay in the wrap because `voxel` separates
-  // two voids. These are the wrap voxels beside `voxel`, in the directions parallel to a face that
-  // `voxel` shares with outer void. For prepareErodeLayerBlock, all neighbours of `voxel` must lie
-  // in the same block.
+  // two regions of outer void. These are the wrap voxels beside `voxel`, in the directions parallel
+  // to a face that `voxel` shares with outer void. For prepareErodeLayerBlock, all neighbours of
+  // `voxel` must lie in the same block.
   static void prepareErodeLayerBlock(short voxel, VoxelBlock4States const& block,
                                      std::unordered_set<short>& kept, bool threeD);
   void prepareErodeLayerGrid(Vec3<int> const& voxel, KeptVoxels& kept, bool threeD) const;
@@ -758,9 +762,9 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::array<VoxelLists, 3> m_globalWorkingSets;
   /// The index in m_globalWorkingSets of the voxels that the wrap must not enter.
   ///
-  /// While concave corners are filled, these are voxels that joined the wrap when it shrank, and
-  /// that shared a face with inner void. While the wrap moves into inner voids, they are the
-  /// entrances of narrow gaps.
+  /// While concave corners are filled, these are voxels to which the wrap must not return: they
+  /// joined it when it shrank, and shared a face with inner void then. While the wrap moves into
+  /// inner voids, they are the entrances of narrow gaps.
   static constexpr std::size_t BLOCKED_VOXELS = 2;
   /// The working data of jobs that process one block, by the keys of the blocks.
   mutable std::unordered_map<long long, std::unique_ptr<BlockThreadData>> m_blockThreadData;
@@ -772,14 +776,17 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   /// grid, it is a single layer of voxels.
   BoundingBox<Vec3<int>> m_voxelDomain;
 
-  // The numbers of steps, in voxels. The "configured" ones result from the settings; the others are
-  // the current values of the present pass.
+  // Lengths in voxels. Except for the gap size, they are numbers of steps, because each step moves
+  // the geometry or the wrap by one voxel. The "configured" numbers result from the settings. The
+  // others belong to the current pass. While the wrap moves into inner voids or back out, the
+  // number for this stage counts the steps that are left.
   int m_numDilations = 0, m_configuredNumDilations = 0;
   int m_numContractions = 0, m_configuredNumContractions = 0;
   int m_penetrationDepthWithRetraction = 0, m_configuredPenetrationDepthWithRetraction = 0;
   int m_finalPenetrationDepth = 0, m_configuredFinalPenetrationDepth = 0;
   int m_blockingGapSizeForPenetrationWithRetraction = 0;
-  /// The longest side of the input, in voxels of the first pass.
+  /// The longest side of the input, in voxels of the first pass. The geometry never needs more
+  /// steps than this to close all openings.
   int m_numFirstPassSteps = 0;
 
   /// The corners of the input triangles, packed in blocks by the block compressor.
@@ -791,7 +798,8 @@ class SHAPEKERNEL_EXPORT VoxelShrinkWrap : public SemiSparseVoxelGrid {
   std::uint64_t m_memoryBaseline = 0;
   int m_verboseLevel = 0;
   /// When m_ignoreTriangleFeatures is true, addMesh adds all triangles as primary ones, whatever
-  /// their features. The first pass of a run with seed points sets this flag.
+  /// their features. The first pass of a run with seed points sets this flag. This affects only
+  /// meshes that are added after this pass was cancelled, before the run continues.
   /// m_savedIgnoreTriangleFeatures keeps the original value, which is restored for the second pass.
   bool m_ignoreTriangleFeatures = false, m_savedIgnoreTriangleFeatures = false;
   /// When true, the first pass of a run with seed points uses voxels of twice the size.
