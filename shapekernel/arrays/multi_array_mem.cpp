@@ -123,9 +123,10 @@ void MultiArrayMem::reallocData(unsigned long long bytes) {
   m_usedSize = bytes;
 }
 
-/// Lays out all lists anew if the buffer would have to grow by `bytes` although more than half of
-/// it is unused. Doesn't do so when the unused room is smaller than the records of the lists,
-/// because visiting all records would cost more than it saves.
+/// Called before `bytes` more bytes are used. If they don't fit into the buffer, and lists have
+/// left more than half of it, lays out all lists anew without spare room, so that the buffer
+/// needn't grow. Doesn't do so when the room that lists have left is smaller than the records of
+/// all lists, because visiting all records would cost more than it saves.
 void MultiArrayMem::layOutInsteadOfGrowing(std::size_t bytes) {
   std::size_t const enough = std::max(m_buffer.size() / 2, m_infos.size() * sizeof(LocalInfo));
   if (m_usedSize + bytes <= m_buffer.size() || m_leftSize <= enough) return;

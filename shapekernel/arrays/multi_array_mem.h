@@ -159,8 +159,9 @@ class SHAPEKERNEL_EXPORT MultiArrayMem : public ArrayMemBase, public Slots {
   /// stay. New lists are empty.
   void conform(MultiArrayMem const& other);
   void conform(SparseArrayMem<ArrayMem> const& other);
-  /// Moves the records of the lists. The moves may come from another memory with the same slots,
-  /// and `newIds` must be made from the same moves.
+  /// Moves the records of the lists into free slots. The moves may come from another memory with
+  /// the same slots. `newIds` must be made from the same moves: it updates the ids by which the
+  /// records refer to each other.
   void compact(std::vector<SlotMove> const& moves, Renumbering const& newIds);
   /// Sorts the elements of a list in ascending order. Does nothing unless they are single numbers
   /// of 4 or 8 bytes.

@@ -87,8 +87,8 @@ class SHAPEKERNEL_EXPORT Slots {
   }
 
   /// Takes over the slots of another memory. `validBits` is a copy of the other memory's bits. The
-  /// caller must make this copy before it changes anything else. If there is not enough memory for
-  /// the copy, everything then stays as it was.
+  /// caller must make it before changing anything else, so that nothing has changed yet if there is
+  /// not enough memory for the copy.
   void takeSlots(Slots const& other, BitField validBits) {
     m_valid = std::move(validBits);
     m_firstFree = other.m_firstFree;

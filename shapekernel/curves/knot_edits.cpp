@@ -191,8 +191,10 @@ bool removeCopy(int degree, double t, int multiplicity, Neighbours const& neighb
   // the affected points and proceeds towards the middle. One old point is left over where the two
   // sides meet, and is dropped.
   //
-  // Each step divides by a factor. The sides are chosen so that this factor is at least 0.5.
-  // Otherwise rounding errors would grow where knots lie close together.
+  // Each point is computed by a division: on the left side by its factor in rightFactors, on the
+  // right side by 1 minus this factor. The two sides meet where the factors fall below 0.5, so that
+  // no divisor is smaller than 0.5. Otherwise rounding errors would grow where knots lie close
+  // together.
   auto const isLeft = [](double rightFactor) { return rightFactor >= 0.5; };
   int const numLeft = int(std::count_if(rightFactors.begin(), rightFactors.end(), isLeft));
   int const spare = std::max(numLeft - 1, std::min(0, blends - 1));

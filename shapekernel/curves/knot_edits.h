@@ -97,8 +97,10 @@ void insertKnots(int degree, std::span<double const> knots, std::span<int> multi
 ///
 /// Copies of a knot are removed one at a time. No copy is removed if a row of control points would
 /// move by more than the tolerance, measured over the weighted coordinates and the weight. Copies
-/// above degree + 1 don't affect the shape and are always removed. If a knot has lost all its
-/// copies, the next knot stays unchanged.
+/// above degree + 1 don't affect the shape and are always removed.
+///
+/// When a knot has lost all its copies, the next knot is skipped, even if `surplus` lists it. A
+/// further call can remove it.
 int removeKnots(int degree, std::span<double const> knots, std::span<int> multiplicities,
                 std::span<KnotCopies const> surplus, double tolerance, PointRows const& points);
 

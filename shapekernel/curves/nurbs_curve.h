@@ -331,9 +331,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// as possible.
   ///
   /// With cutAtCorners, the curve is first cut at its G1 discontinuities, and each section between
-  /// two cuts is divided separately. The parameter of a cut is appended twice: as the end of one
-  /// section and as the start of the next. A section shorter than half a step has only one
-  /// parameter: its start, or its end if it is the last section.
+  /// two cuts is divided separately. Each section appends its start, the parameters that divide it,
+  /// and its end. So the parameter of a cut is normally appended twice. But a section shorter than
+  /// half a step appends only its start, or only its end if it is the last section.
   ///
   /// pieceStarts receives the index in `parameters` at which each section begins, and finally the
   /// index of the last parameter.
@@ -368,7 +368,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   /// Removes up to `count` copies of a knot, as long as the curve moves by no more than the
   /// tolerance.
   void removeKnot(int knotIndex, int count, double tolerance);
-  /// Removes each knot whose removal moves the curve by no more than the tolerance.
+  /// Removes knots whose removal moves the curve by no more than the tolerance. When a knot has
+  /// been removed, the next one stays. To remove all such knots, repeat the call until none is
+  /// removed.
   void minimizeKnots(double tolerance);
   /// Reduces the multiplicities of inner knots to the degree, and those of the end knots to one
   /// more than the degree.
@@ -475,8 +477,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
     unsigned int m_features;
   };
 
-  /// Keeps the knots unrolled while it exists, to speed up the evaluation of many points. Does
-  /// nothing if EVAL_NURBS or EVAL_BEZIER is on already.
+  /// Speeds up the evaluation of many points: while it exists, the curve keeps a list of its knots
+  /// in which each is repeated as often as its multiplicity says. Does nothing if EVAL_NURBS or
+  /// EVAL_BEZIER is on already.
   class ManyPoints {
    public:
     explicit ManyPoints(NURBSCurve const& curve)
@@ -502,15 +505,17 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
   void enableStuff(unsigned int features) const;
   void disableStuff(unsigned int features) const;
   unsigned int getEnabledStuff() const;
-  /// Marks data that depends on the definition as outdated, and rebuilds the evaluation features
-  /// that are on. Must be called after every change of the definition outside of a CompoundEdit.
+  /// Marks data that was computed from the control points, weights and knots as outdated, and
+  /// rebuilds the evaluation features that are on. Must be called after every change of these
+  /// values outside of a CompoundEdit.
   void updateCommon(bool invalidateBox);
 
   void computeBoundingBox() const;
   void checkAndSetG1Discontinuities() const;
 
-  // Compute the degree + 1 basis functions that are not 0 on an interval of the unrolled knots,
-  // then one row for each derivative. `interval` is an index in the unrolled knots.
+  // Compute the degree + 1 basis functions that are not 0 on a knot interval, then one row for each
+  // derivative. `interval` is the index of the last copy of the interval's first knot, where the
+  // copies of all knots are counted.
   void computeBSplineBases(int interval, double t, double* rows) const {
     computeBSplineBasesDN(interval, t, 0, rows);
   }
@@ -549,8 +554,9 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
                          Point const& tangent2, Point const& p, Point& p1, double& w1);
   static void splitArc(Point const& p0, Point const& p1, double w1, Point const& p2, Point& q,
                        Point& s, Point& r, double& w);
-  /// Finds the intersection of two lines. Returns 0 if they intersect, 1 if they are parallel, and
-  /// -1 if they are skew.
+  /// Intersects the lines a + alpha * directionA and b + beta * directionB. If they meet, returns 0
+  /// and sets alpha, beta and the common point. Returns 1 if the lines are parallel, -1 if they are
+  /// skew.
   static int intersectLines(Point const& a, Point const& directionA, Point const& b,
                             Point const& directionB, double& alpha, double& beta, Point& point);
 
@@ -561,8 +567,8 @@ class SHAPEKERNEL_EXPORT NURBSCurve : public ParametricCurve<V> {
  private:
   static constexpr int DIMENSION = Point::DIMENSION;
 
-  // Steps that the editing operations are made of. They change only the definition. Evaluation
-  // features, bounding box and other derived data are not updated.
+  // Steps that the editing operations are made of. They change only the control points, weights and
+  // knots. Evaluation features, bounding box and other derived data are not updated.
   PointRows pointRows();
   void resizePoints(std::size_t count);
   void insertCopies(std::span<KnotCopies const> added);

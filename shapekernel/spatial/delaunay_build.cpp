@@ -193,8 +193,8 @@ DelaunayMesh::Hull DelaunayMesh::mergeHulls(Hull const& lower, Hull const& upper
 void DelaunayMesh::fillGap(Triangle base, Triangle leftRing, Triangle rightRing) {
   double *left = base.destination(), *right = base.origin();
   double *upperLeft = leftRing.apex(), *upperRight = rightRing.apex();
-  // Removes the link to the triangle below this edge. Otherwise flipEdge would also change the
-  // links of that triangle.
+  // Removes the link from leftRing to the triangle below it. Otherwise flipEdge would also change
+  // the links of that triangle.
   leftRing.unbond(*this);
   for (;;) {
     bool const isLeftDone = ccw(upperLeft, left, right) <= 0;

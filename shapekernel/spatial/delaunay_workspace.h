@@ -116,9 +116,9 @@ void forEachEdge(DelaunayMesh::Triangle t, Visitor const& visit) {
 /// Flips an edge, on which no segment may lie: replaces it by the other diagonal of the
 /// quadrilateral that its two triangles form.
 ///
-/// Afterwards, the handle `edge` means a side of the quadrilateral, not the new diagonal. This side
-/// starts at the old origin of `edge` and ends at the corner that was opposite to the edge in the
-/// neighbouring triangle.
+/// Afterwards, the handle that the caller has passed no longer means the diagonal, but a side of
+/// the quadrilateral. This side starts at the old origin of the edge and ends at the corner that
+/// was opposite to the edge in the neighbouring triangle.
 inline void flipEdge(DelaunayMesh::Triangle edge) {
   DelaunayMesh::Triangle behind, next, nextBehind;
   edge.reverseEdge(behind);

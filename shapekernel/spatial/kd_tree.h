@@ -52,8 +52,8 @@ class KdTreeBase {
     unsigned int depth = 0;
     Box box;
 
-    /// Makes a cursor for the root. If `atRoot` is false, the cell stays empty and the caller has
-    /// to set it.
+    /// Makes a cursor for the root. Its cell is the tree's box. If `atRoot` is false, the cell
+    /// stays empty until the caller sets it.
     NodeCursor(KdTreeBase const* tree_, bool atRoot) : tree(tree_) {
       if (atRoot) box = tree->m_box;
     }

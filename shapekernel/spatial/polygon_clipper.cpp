@@ -38,8 +38,8 @@ bool isFinite(ClipPoint const& corner) {
 struct Meeting {
   double position;
   int order;  // decides which of several meetings at the same position comes first
-  // index of the corner on the line; where the polygon crosses the line, the corner next to the
-  // inside
+  // index of the corner on the line. Where the polygon crosses the line and has several corners on
+  // it, this is the corner next to the inside.
   std::size_t corner;
   // index of the corner at the other end of the run of consecutive corners on the line
   std::size_t otherEnd;

@@ -162,7 +162,7 @@ bool Triangle2D::isInside(Vec2<float> const& q) const {
 
 Vec3<float> Triangle2D::computeBaryCoords(Vec2<float> const& q) const {
   // Computes two of the weights directly. The third, which belongs to the shortest edge, would have
-  // the largest rounding error, so it is computed as the rest to 1.
+  // the largest rounding error. So it is computed as 1 minus the other two.
   unsigned int const rest = (m_shortestEdge + 2) % 3;
   Vec3<float> weights;
   float left = 1;

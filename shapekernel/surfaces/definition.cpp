@@ -159,7 +159,8 @@ void NURBSSurface::copy(NURBSSurface const& other) {
   copyWithoutStuff(other);
   unsigned int const features = other.getEnabledStuff();
   if (other.m_edits.isEditing) {
-    // Computes the data anew, because that of `other` may be outdated during an edit.
+    // Computes the data that speeds up evaluation anew: while `other` is being edited, its own data
+    // may be outdated.
     enableStuff(features);
     return;
   }
@@ -299,8 +300,8 @@ void NURBSSurface::updateCommon(bool invalidateBoxes) {
   if (m_edits.numOpen == 0) updateStuff();
 }
 
-// Discards all derived data, even if the weights stay. Data that was computed during an edit may be
-// based on outdated evaluation features.
+// Discards all data that was computed from the control net, even if no weights are removed. What
+// was computed during an edit may be based on outdated evaluation features.
 void NURBSSurface::checkWeights() {
   m_net.dropUnitWeights(m_nurbsEpsilon);
   updateCommon(true);

@@ -141,9 +141,9 @@ class Descent {
       next.at[axis] = isAtFirst ? range.last : range.first;
     }
     Evaluation const there = evaluateAt(next);
-    // The search doesn't cross the crease or seam if the distance to the query point would grow by
-    // more than `gap`, because the surface isn't connected there. The limit also depends on the
-    // length of the surface: small models have smaller gaps.
+    // The surface may have a gap at the crease or seam. The search stays on its side if the
+    // distance to the query point would grow by more than `gap` on the other side. The limit
+    // depends on the length of the surface, because small models have smaller gaps.
     double const length = std::sqrt(here.sqrSpeed(axis)) * (range.last - range.first);
     double const gap = std::min(ParametricBase::m_doublePointEpsilon, 1e-5 * length);
     bool const isConnected = std::sqrt(there.distance) <= std::sqrt(here.distance) + gap;
@@ -152,8 +152,8 @@ class Descent {
     return false;
   }
 
-  /// Makes one step that reduces the distance. Only parameters that are free may change. Returns
-  /// false if no such step is found.
+  /// Makes one step that reduces the distance. isFreeU and isFreeV tell which parameters may
+  /// change. Returns false if no such step is found.
   bool step(Evaluation& here, bool isFreeU, bool isFreeV) {
     double move[2] = {};
     double const u = here.slope(0), v = here.slope(1);

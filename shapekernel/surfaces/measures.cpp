@@ -14,8 +14,8 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// Computes the parameters of a polyline whose length is measured: those of the samples, and one
-/// halfway between every two samples.
+/// Computes the parameters of a polyline whose length is measured: divides the range into steps as
+/// sampleIntervals does, and halves each step.
 template <typename CountOf>
 void sampleLength(std::span<double const> knots, double start, double end, CountOf countOf,
                   Array<double>& parameters) {

@@ -20,15 +20,18 @@ namespace pxg::geometry {
 void insertKnots(ControlNet& net, int axis, std::span<KnotCopies const> added);
 
 /// Removes copies of inner knots, listed in ascending order, as long as the surface moves by no
-/// more than the tolerance. With the largest double as tolerance, all copies are removed, unless a
-/// weight would become negative.
+/// more than the tolerance. With the largest double as tolerance, only a weight that would become
+/// negative prevents a removal. When a knot has lost all its copies, the next knot is skipped, even
+/// if it is listed.
 void removeKnots(ControlNet& net, int axis, std::span<KnotCopies const> surplus, double tolerance);
 
 /// Returns the copies that inner knots have beyond the degree. With such copies, the surface may be
 /// torn apart at the knot.
 Array<KnotCopies> surplusCopies(Axis const& axis);
 
-/// Removes each inner knot whose removal moves the surface by no more than the tolerance.
+/// Removes inner knots whose removal moves the surface by no more than the tolerance. When a knot
+/// has been removed, the next one stays. To remove all such knots, repeat the call until none is
+/// removed.
 void minimizeKnots(ControlNet& net, int axis, double tolerance);
 
 /// Returns whether every inner knot has the degree as its multiplicity.

@@ -488,14 +488,17 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void knotTangentsU(Vec& before, Vec& after, int knot, int row) const;
   void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
   // Return the inner knots at which the direction of a row of control points jumps by more than
-  // nurbsG1MaxAngle. If the other direction has n knots, only the first n rows are checked.
+  // nurbsG1MaxAngle. Only as many rows are checked as the other direction has knots, so a jump in
+  // the last rows can be missed.
   Array<double> const& g1DiscontinuitiesU() const;
   Array<double> const& g1DiscontinuitiesV() const;
 
   // Defined in sampling.cpp:
 
   // Sampling. These functions tell how many chords are needed to stay within `tolerance` of the
-  // surface, and at which parameters the chords begin and end.
+  // surface, and at which parameters the chords begin and end. But for a range from `start` to
+  // `end`, numSamplesU and numSamplesV count one chord too few for each knot interval except the
+  // last.
   int numSamplesForIntervalU(int interval, double tolerance) const;
   int numSamplesForIntervalV(int interval, double tolerance) const;
   void numSamplesForPatch(Vec2<int>& counts, int intervalU, int intervalV, double tolerance) const;
@@ -626,7 +629,9 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // become negative.
   void removeKnotU(int knotIndex, int count, double tolerance);
   void removeKnotV(int knotIndex, int count, double tolerance);
-  // Remove each inner knot whose removal moves the surface by no more than the tolerance.
+  // Remove inner knots whose removal moves the surface by no more than the tolerance. When a knot
+  // has been removed, the next one stays. To remove all such knots, repeat the call until none is
+  // removed.
   void minimizeKnots(double tolerance);
   void minimizeKnotsU(double tolerance);
   void minimizeKnotsV(double tolerance);
@@ -728,8 +733,10 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
 
   static NURBSSurface createEllipsoid(Vec const& centre, Vec const& toEquator, Vec const& direction,
                                       Vec const& toPole);
-  /// Creates a torus. toTube is the vector from the centre to the middle of the tube. `radius` is
-  /// the vector from there to the wall of the tube, parallel to the axis.
+  /// Creates a torus. toTube is the vector from its centre to the middle of the tube at u = 0. From
+  /// there, u runs towards `direction`. `radius` is parallel to the axis and as long as the radius
+  /// of the tube. v runs around the tube, from the outermost line towards `radius`. startAngle
+  /// moves the line v = 0 in this direction, in radians.
   static NURBSSurface createTorus(Vec const& centre, Vec const& toTube, Vec const& direction,
                                   Vec const& radius, double startAngle);
 
@@ -758,7 +765,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   double toleranceForGrid(double tolerance) const;
 
   // Compute the basis functions that are not 0 on a knot interval at the parameter t, then one row
-  // for each derivative. `knot` points to the start of the interval in the unrolled knots.
+  // for each derivative. `knot` points to the last copy of the interval's first knot in an array in
+  // which each knot is repeated as often as its multiplicity says.
   static void computeBSplineBases(double t, int degree, double const* knot, double* rows) {
     computeBSplineBasesDN(t, degree, knot, rows, 0);
   }
@@ -865,8 +873,8 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   /// Returns the point and its derivatives at the parameter t of the isoline in the current slot.
   template <int Order>
   Derivatives<Order> derivativesAlong(double t) const;
-  /// The derivatives that determine the tangent plane at a point. If the surface collapses there,
-  /// they belong to a point nearby.
+  /// The derivatives that determine the tangent plane at a point. On a side of the domain that
+  /// collapses to a point, they are taken from a point nearby.
   template <int Order>
   struct TangentData;
   template <int Order>
@@ -911,11 +919,13 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void findInitialParameter(Uv& uv, Vec const& queryPoint, double tolerance,
                             BoundingBox<Uv> const& within, bool isNear) const;
   class StartSearch;
-  /// Finds the start of a search for a closest point within the bounds u and v. The result is the
-  /// closest sample, or the first one within the tolerance of the query point. With comparesCells,
-  /// it is the closest point of the flat cells around the samples.
+  /// Finds the start of a search for a closest point within the bounds u and v. Sets `uv` to the
+  /// closest sample, or to the first one within the tolerance of the query point. With
+  /// comparesCells, sets it to the closest point of the flat cells around the samples.
   ///
-  /// `uv` holds parameters as SearchBounds::toSearch returns them.
+  /// With isNear, first checks the samples around the parameters that `uv` has before the call, and
+  /// stops when those farther away are clearly worse. The parameters in `uv` are those of the
+  /// search, as SearchBounds::toSearch returns them.
   void findStart(Uv& uv, Vec const& queryPoint, double tolerance, SearchBounds const& u,
                  SearchBounds const& v, bool isNear, bool comparesCells) const;
 

@@ -6,9 +6,9 @@ namespace pxg::geometry {
 
 namespace {
 
-/// The largest number of densities for which the samples of a patch are kept. Searches with
-/// different tolerances need different densities. A search that needs one more density computes its
-/// samples each time.
+/// The largest number of densities for which a patch keeps its samples. Searches with different
+/// tolerances need samples of different density. Beyond this number, a search computes the samples
+/// anew each time.
 constexpr int MOST_DENSITIES = 32;
 
 }  // namespace

@@ -36,8 +36,9 @@ void appendSteps(Array<double>& parameters, double t, double step, int count) {
 
 /// Divides the range from `start` to `end` into steps. Each knot interval is divided separately, so
 /// that there is a sample at each knot. countOf(interval) returns the number of steps for a whole
-/// interval. If only a part of an interval lies in the range, it gets fewer steps accordingly, or
-/// none if it is no longer than epsilon. Otherwise, at least two steps are made in each interval.
+/// interval. An interval that lies only partly in the range gets fewer steps accordingly, but no
+/// interval gets fewer than two. An interval is left out if the part in the range is no longer than
+/// epsilon.
 ///
 /// If `parameters` isn't null, appends the start of each step, and finally `end`. Returns the
 /// number that numSamplesU and numSamplesV return for a range. It is not the number of steps: it is
@@ -274,8 +275,8 @@ void NURBSSurface::computeBoundingBox3D(double tolerance) const {
   std::size_t row = 0;
   for (int j = 0; j < numKnotIntervalsV(); ++j) {
     std::size_t const nextRow = row + numSamplesForIntervalV(j, tolerance);
-    // The samples of patches that may extend the box: for each patch the index of the first sample,
-    // and their number.
+    // For each patch that may extend the box: the index of its first sample in a row of samples,
+    // and the number of its samples in the row.
     Array<Vec2<std::size_t>> open;
     std::size_t column = 0;
     for (int i = 0; i < numKnotIntervalsU(); ++i) {

@@ -198,9 +198,8 @@ auto NURBSSurface::planarity() const -> Planarity {
 void NURBSSurface::computePlanarFlags() const {
   known().planarity = Planarity::CURVED;
   if (isEmpty()) return;
-  // An edge whose length is no more than a rounding error counts as collapsed. On a rational
-  // surface the limit is higher, because the division by weights moves coinciding control points
-  // apart.
+  // An edge no longer than EPSILON counts as collapsed. On a rational surface the limit grows with
+  // the coordinates, because the division by weights moves coinciding control points apart.
   double const rounding = isRational() ? 8 * EPSILON : 0;
   auto const edge = [&](int i0, int j0, int i1, int j1) {
     Vec const start = point(i0, j0);

@@ -19,8 +19,8 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Returns the largest power of 2 that isn't above the tolerance. So all tolerances lead to a few
-/// densities, and the samples for each can be kept. Returns NaN for 0 and for NaN.
+/// Returns the largest power of 2 that isn't above the tolerance. So searches with similar
+/// tolerances need the same samples, which are kept for them. Returns NaN for 0 and for NaN.
 double roundedDown(double tolerance) {
   int exponent;
   return tolerance / (2 * std::frexp(tolerance, &exponent));
@@ -122,8 +122,9 @@ class NURBSSurface::StartSearch {
     for (int radius = 0; radius <= farthest; ++radius) {
       Best ring;
       for (auto const [a, b] : DIRECTIONS) {
-        // Patches straight to the left, right, top or bottom of the start belong to two of the four
-        // directions. They are skipped in one of these, so that they are searched only once.
+        // Each direction covers a quarter of the ring. A patch straight to the left, right, top or
+        // bottom of the start belongs to two quarters. It is skipped in one of them, so that it is
+        // searched only once.
         int const skipped = a == b;
         if (radius == 0 && a > 0) break;
         for (int m = skipped; m <= radius - skipped; ++m) {

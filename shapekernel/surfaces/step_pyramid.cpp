@@ -51,10 +51,10 @@ StepPyramid::StepPyramid(Axis const& u, Axis const& v, std::span<Lengths const> 
 }
 
 // Returns a lower bound for the length in the domain that corresponds to `distance` on any patch of
-// a block. For a block of one patch this is the result itself.
+// a block. For a block of one patch, returns this length itself.
 //
 // All blocks use the same formula, with the operands in the same order. Otherwise rounding errors
-// could make the result for a patch smaller than the bound of its block.
+// could make the length for a patch smaller than the bound of its block.
 double StepPyramid::bound(Level const& level, int i, int j, double distance, double least) const {
   Lengths const& lengths = m_lengths[indexOf(level, i, j)];
   IntervalLengths const intervals[2] = {m_intervalLengths[level.intervalLengths[0] + i],

@@ -59,11 +59,11 @@ void NURBSCurve<V>::trimSide(double t, TrimSide side) {
   m_closed = false;
 }
 
-/// If the curve is periodic and closed, the range may extend across its ends. The result then
-/// starts up to one period before the old domain.
+/// Keeps the part from a to b. On a closed periodic curve, this part may extend across the point
+/// where the two ends meet. The result then starts up to one period before the old domain.
 ///
-/// A curve that was cut out of a periodic curve is still marked as periodic, but its ends don't
-/// meet, so it is cut like an open one.
+/// A curve that was cut out of a periodic one is still marked as periodic, but its ends don't meet.
+/// So it is cut like an open curve.
 template <typename V>
 void NURBSCurve<V>::trimRange(double a, double b) {
   if (isEmpty() || std::isnan(a) || std::isnan(b)) return;
@@ -163,7 +163,8 @@ NURBSCurve<V> NURBSCurve<V>::concat(NURBSCurve const& first, NURBSCurve const& s
   if (a.m_knotMultiplicities.back() != a.order()) a.makeEndPointInterpolation();
   if (b.m_knotMultiplicities.front() != b.order()) b.makeEndPointInterpolation();
   // The end knot of the first curve and the start knot of the second may differ slightly, and so
-  // may their control points. The result keeps those of the curve with the lower degree.
+  // may the two control points there. The result gets the knot and the control point of the curve
+  // with the lower degree.
   bool const keepsFirst = a.m_degree <= b.m_degree;
   int const degree = std::max({a.m_degree, b.m_degree, 1});
   a.increaseDegree(degree - a.m_degree);

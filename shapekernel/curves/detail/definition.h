@@ -129,8 +129,8 @@ void NURBSCurve<V>::copy(NURBSCurve const& other) {
   if (this == &other) return;
   copyWithoutStuff(other);
   if (other.m_edits.isEditing) {
-    // While `other` is being edited, the data of its evaluation features may be outdated. So this
-    // curve computes the data itself instead of copying it.
+    // While `other` is being edited, the data that speeds up its evaluation may be outdated. So
+    // this curve computes such data itself instead of copying it.
     enableStuff(other.getEnabledStuff());
   } else {
     m_unrolled = other.m_unrolled;
@@ -187,8 +187,8 @@ unsigned int NURBSCurve<V>::sizeInMemory(bool withCaches) const {
                      m_knots.allocatedBytes() + m_knotMultiplicities.allocatedBytes() +
                      m_numSamplesEstimation.capacity() * sizeof(IntervalEstimate);
   if (withCaches) {
-    // Adds only an estimate of the memory for the evaluation features. It may differ from the real
-    // size, because the formulas don't follow the present layout of the data.
+    // Adds an estimate of the memory for the data that speeds up evaluation. The real size may
+    // differ, because the formulas don't follow the present layout of this data.
     std::size_t const n = m_points.size(), k = order(), knots = m_knots.size();
     if (isNurbsEvalEnabled()) size += sizeof(double) * (n + k * k + 8 * k);
     if (isBezierEvalEnabled()) {

@@ -40,8 +40,9 @@ void NURBSCurve<V>::insertCopies(std::span<KnotCopies const> added) {
 template <typename V>
 void NURBSCurve<V>::removeCopies(std::span<KnotCopies const> surplus, double tolerance) {
   if (m_rational) {
-    // The tolerance is compared with weighted control points. How far a point of the curve moves
-    // also depends on its weight and on its distance from the origin, so the tolerance is reduced.
+    // removeKnots compares the tolerance with the movement of control points that are multiplied by
+    // their weights. The curve itself may move farther if it is large or a weight is small. So the
+    // tolerance is reduced.
     BoundingBox<Point> const& box = boundingBox();
     double const minWeight = *std::min_element(m_weights.begin(), m_weights.end());
     tolerance *= minWeight / (1 + (box.max - box.min).length() / 2);
@@ -107,9 +108,9 @@ void NURBSCurve<V>::removeKnotToMultiplicity(int knotIndex, int multiplicity, do
   rebuildUniformly();
 }
 
-/// Makes the curve valid again if the multiplicity of a knot is still too high after an attempt to
-/// remove copies. All knots are then replaced by equally spaced ones over [0, 1], so that the
-/// control points form a Bezier spline. This changes the shape.
+/// Makes the curve valid again if a knot still has more copies than allowed, because their removal
+/// would have moved the curve too far. Replaces all knots by equally spaced ones over [0, 1], so
+/// that the curve consists of Bezier segments. This changes the shape.
 template <typename V>
 void NURBSCurve<V>::rebuildUniformly() {
   bool isWithinLimits = true;
@@ -193,8 +194,9 @@ void NURBSCurve<V>::increaseDegree(int by) {
   CompoundEdit const edit(*this);
   makeBezierSpline();
   int const degree = m_degree + by, segments = numKnotIntervals();
-  // Leaves the degree unchanged if the curve couldn't be converted to Bezier segments. This happens
-  // for several pieces of degree 0, because they aren't connected with each other.
+  // Leaves the degree unchanged if there would be too many control points, or if the curve couldn't
+  // be converted to Bezier segments. The conversion fails for several pieces of degree 0, because
+  // they aren't connected with each other.
   if (!isBezierSpline() || segments > std::numeric_limits<int>::max() / degree - 1) return;
   resizePoints(std::size_t(segments) * degree + 1);
   elevateSegments(m_degree, by, segments, pointRows());

@@ -109,8 +109,8 @@ class SegmentFit {
     segment[3] = end;
   }
 
-  /// Computes the distances from the end points to the inner control points for which the sum of
-  /// squared distances between points and segment is smallest.
+  /// Places the inner control points on the end tangents, so that the sum of squared distances
+  /// between points and segment is smallest.
   void fitLeastSquares(Range const& range, Point* segment) const {
     Point const start = m_points[range.first], end = m_points[range.last];
     Point const &t1 = range.startTangent, &t2 = range.endTangent;
@@ -134,8 +134,8 @@ class SegmentFit {
     placeAtThirds(range, segment);
     if (length1 < 0 || length2 < 0) return;
     Point const handle1 = start + length1 * t1, handle2 = end + length2 * t2;
-    // Inner control points beyond the ends of the chord would make the segment double back. The
-    // segment then keeps its control points at a third of the chord length.
+    // With an inner control point beyond an end of the chord, the segment would double back. In
+    // this case both inner control points stay where placeAtThirds has put them.
     Point const chord = end - start;
     double const squared = chord.squaredLength();
     auto const isWithinChord = [&](Point const& p) {
