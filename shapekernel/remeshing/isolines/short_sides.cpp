@@ -4,6 +4,8 @@
 // isoline mesh before it. The point at which they meet is a corner, too. The lines can't reach the
 // crossing separately, because the isoline mesh has no edges for that.
 
+#include <algorithm>
+
 #include "shapekernel/remeshing/instant_mesh_new.h"
 #include "shapekernel/remeshing/isolines/isoline_mesh.h"
 #include "shapekernel/remeshing/isolines/line_segment_mesh.h"
