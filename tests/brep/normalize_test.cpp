@@ -186,16 +186,18 @@ TEST(Normalize, KnotsAreMirroredForALoopBelowTheDomain) {
   EXPECT_EQ(face.surface()->boundingBox2D(), Box(Uv(-10, 2), Uv(0, 4)));
 }
 
-TEST(Normalize, KnotsStayForALoopThatEndsCloseToTheDomain) {
-  Body body;
+TEST(Normalize, KnotsOfAPeriodicSurfaceStayForALoopInThePeriodBefore) {
   NURBSSurface wall = makeCylinderWall(5, 10);
   wall.reparametrizeU(1, 5);
   wall.setPeriodicU(true);
-  Face const& face = addCutOut(body, wall, {-3 - 1e-6, 2}, {1 - 1e-6, 4});
-  body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_MIRROR_KNOTS);
   Vec seam;
   wall.eval(seam, 1, 2);
-  expectCorner(face, 0, seam);
+  for (double const gap : {0.0, 1e-6}) {
+    Body body;
+    Face const& face = addCutOut(body, wall, {-3 - gap, 2}, {1 - gap, 4});
+    body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_MIRROR_KNOTS);
+    expectCorner(face, 0, seam);
+  }
 }
 
 }  // namespace
