@@ -34,6 +34,23 @@ double periodOf(Surface const& surface, int axis) {
   return axis == 0 ? surface.periodU() : surface.periodV();
 }
 
+/// Mirrors the knots of a surface if its domain begins exactly where the box of the outer loop
+/// ends; see NORMALIZE_MIRROR_KNOTS.
+void mirrorToLoop(Face& face) {
+  constexpr double EPSILON = std::numeric_limits<float>::epsilon();
+  Surface& surface = *face.surface();
+  Box const loop = face.boundingBox2D(), domain = surface.boundingBox2D();
+  if (surface.isEmpty() || loop.isEmpty()) return;
+  for (int const axis : {0, 1}) {
+    if (!(std::abs(loop.max[axis] - domain.min[axis]) <= EPSILON)) continue;
+    // A periodic surface covers the loop already. Mirroring moves its domain by a whole period only
+    // if it begins at 0. Otherwise the face would end up at another position.
+    if (isPeriodic(surface, axis) && std::abs(domain.min[axis]) > EPSILON) continue;
+    mirrorKnots(surface, axis);
+  }
+  surface.computeBoundingBox2D();
+}
+
 /// Returns the range of u (axis 0) or v (axis 1) that a face covers if its loop leads once around a
 /// closed surface. The ends of this range meet exactly in space, while the loop may miss them by
 /// `width`. Returns nothing for other faces.
@@ -59,11 +76,14 @@ std::optional<Vec2<double>> wholeTurn(Face const& face, int axis, double width, 
   return Vec2<double>(start, start + period);
 }
 
-/// Moves control points of trim curves exactly onto the seam of a closed surface, or onto the end
-/// of the domain, if they miss it by very little. Curves in files of other systems often do.
-/// Cutting the surface down to its loop would then remove a thin strip along the seam, or leave a
-/// thin strip of the face outside of the domain.
+/// Moves control points of trim curves exactly onto the seam of a closed surface, onto a side that
+/// is a single point in space, or back onto the end of the domain, if they miss it by very little.
+/// Curves in files of other systems often do. Cutting the surface down to its loop would then
+/// remove a thin strip along the seam, cut off the tip of a cone or ball, or leave a thin strip of
+/// the face outside of the domain.
 void alignEnds(Face& face, double distance) {
+  constexpr int SIDES[2][2] = {{Surface::DEGENERATED_U_MIN, Surface::DEGENERATED_U_MAX},
+                               {Surface::DEGENERATED_V_MIN, Surface::DEGENERATED_V_MAX}};
   Surface const& surface = *face.surface();
   Box const loop = face.boundingBox2D(), domain = surface.boundingBox2D();
   if (surface.isEmpty() || loop.isEmpty()) return;
@@ -71,18 +91,23 @@ void alignEnds(Face& face, double distance) {
   for (int const axis : {0, 1}) {
     double const first = domain.min[axis], last = domain.max[axis], width = widths[axis];
     auto const turn = wholeTurn(face, axis, width, distance);
-    double const overhang = std::max(first - loop.min[axis], loop.max[axis] - last);
-    if (!turn && !(0 < overhang && overhang <= width)) continue;
     Vec2<double> const ends = turn.value_or(Vec2<double>(first, last));
+    double const overhang = std::max(first - loop.min[axis], loop.max[axis] - last);
+    bool const hasOverhang = 0 < overhang && overhang <= width;
+    // Whether points inside the domain are moved onto this end, too.
+    bool const attracts[] = {turn || surface.isDegeneratedSide(SIDES[axis][0]),
+                             turn || surface.isDegeneratedSide(SIDES[axis][1])};
+    if (!hasOverhang && !attracts[0] && !attracts[1]) continue;
     forEachSegment(face, [&](Face::TrimLoopSegment& segment) {
       segment.beginEdit();
       for (int i = 0; i < segment.numPoints(); ++i) {
         Uv uv = segment.point(i);
         double const t = uv[axis];
-        if (!turn && first <= t && t <= last) continue;
-        for (double const end : {ends.x, ends.y}) {
-          if (t == end || !(std::abs(t - end) <= width)) continue;
-          uv[axis] = end;
+        bool const isOutside = t < first || last < t;
+        for (int const end : {0, 1}) {
+          if (!attracts[end] && !(hasOverhang && isOutside)) continue;
+          if (t == ends[end] || !(std::abs(t - ends[end]) <= width)) continue;
+          uv[axis] = ends[end];
           segment.setPoint(i, uv, segment.pointWeight(i));
         }
       }
@@ -118,18 +143,11 @@ void cutDown(Surface& surface, int axis, double start, double end) {
   }
 }
 
-/// Cuts the surface down to the box of the outer loop. With mayMirror, first mirrors the knots of a
-/// surface if its domain begins exactly where the box of the loop ends; see NORMALIZE_MIRROR_KNOTS.
-void cutToLoop(Face& face, bool mayMirror) {
+/// Cuts the surface down to the box of the outer loop.
+void cutToLoop(Face& face) {
   Surface& surface = *face.surface();
-  Box const loop = face.boundingBox2D(), domain = surface.boundingBox2D();
-  if (surface.isEmpty() || loop.isEmpty()) return;
-  for (int const axis : {0, 1}) {
-    if (mayMirror &&
-        std::abs(loop.max[axis] - domain.min[axis]) <= std::numeric_limits<float>::epsilon()) {
-      mirrorKnots(surface, axis);
-    }
-  }
+  Box const loop = face.boundingBox2D();
+  if (loop.isEmpty()) return;
   for (int const axis : {0, 1}) {
     if (!surface.isEmpty()) cutDown(surface, axis, loop.min[axis], loop.max[axis]);
   }
@@ -183,8 +201,10 @@ void Body::normalize(unsigned int const& mode) {
       // itself, so the code below calls computeBoundingBox2D.
       NURBSSurface::CompoundEdit const edit(surface);
       if (mode & NORMALIZE_TRIM_SURFACE) {
+        // Mirrors first, because loops that end close to the domain are moved onto its ends next.
+        if (mode & NORMALIZE_MIRROR_KNOTS) mirrorToLoop(face);
         alignEnds(face, m_nurbsPointEpsilon);
-        cutToLoop(face, (mode & NORMALIZE_MIRROR_KNOTS) != 0);
+        cutToLoop(face);
         surface.computeBoundingBox2D();
         if (surface.isEmpty()) {
           lost.push_back(static_cast<unsigned int>(i));

@@ -174,6 +174,18 @@ TEST(DuplicateFaces, ArentTheHalvesOfALens) {
   EXPECT_EQ(findGroups(body), Groups{});
 }
 
+TEST(DuplicateFaces, ArentTheHalvesOfABall) {
+  Body body;
+  for (double const start : {0.5, 0.5, 2.5}) {
+    Body::Face& half = *body.createFace(0xFFFFFFFF);
+    half.surface()->copy(*makeBall(50).face(0)->surface());
+    half.surface()->reparametrize(0, 4, 0, 1);
+    half.surface()->setPeriodicU(true);
+    addRectangle(half, {start, 0}, {start + 2, 1});
+  }
+  EXPECT_EQ(findGroups(body), Groups({{0, 1}}));
+}
+
 TEST(DuplicateFaces, ArentPiecesWithoutShape) {
   Body body;
   for (int i = 0; i < 2; ++i) {

@@ -134,6 +134,24 @@ TEST(Normalize, AFaceMayMissTheSeamOfAPeriodicSurfaceByALittle) {
   }
 }
 
+TEST(Normalize, AFaceMayMissThePolesOfABallByALittle) {
+  NURBSSurface const ball =
+      NURBSSurface::createEllipsoid({0, 0, 0}, {20, 0, 0}, {0, 20, 0}, {0, 0, 20});
+  Box const domain = ball.boundingBox2D();
+  for (double const miss : {1e-6, -1e-6}) {
+    Body body;
+    Uv const low(1, domain.min.y + miss), high(2, domain.max.y - miss);
+    Face const& whole = addCutOut(body, ball, low, high);
+    Face const& lower = addCutOut(body, ball, low, {2, 0});
+    body.normalize(TRIM_TO_UNIT_SQUARE);
+    for (Face const* const face : {&whole, &lower}) {
+      EXPECT_TRUE(face->surface()->isDegeneratedSide(NURBSSurface::DEGENERATED_V_MIN)) << miss;
+      EXPECT_EQ(face->boundingBox2D(), Box(Uv(0, 0), Uv(1, 1))) << miss;
+      expectCorner(*face, 0, {0, 0, -20});
+    }
+  }
+}
+
 TEST(Normalize, OnlyControlPointsFarOutsideArePulledBack) {
   Body body;
   Face& face = addCutOut(body, makePlane(), {0, 0}, {10, 10});
@@ -166,6 +184,20 @@ TEST(Normalize, KnotsAreMirroredForALoopBelowTheDomain) {
   Face& face = addCutOut(body, makePlane(), {-10, 2}, {0, 4});
   body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_MIRROR_KNOTS);
   EXPECT_EQ(face.surface()->boundingBox2D(), Box(Uv(-10, 2), Uv(0, 4)));
+}
+
+TEST(Normalize, KnotsOfAPeriodicSurfaceStayForALoopInThePeriodBefore) {
+  NURBSSurface wall = makeCylinderWall(5, 10);
+  wall.reparametrizeU(1, 5);
+  wall.setPeriodicU(true);
+  Vec seam;
+  wall.eval(seam, 1, 2);
+  for (double const gap : {0.0, 1e-6}) {
+    Body body;
+    Face const& face = addCutOut(body, wall, {-3 - gap, 2}, {1 - gap, 4});
+    body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_MIRROR_KNOTS);
+    expectCorner(face, 0, seam);
+  }
 }
 
 }  // namespace

@@ -5,10 +5,12 @@
 // the loops, then the surfaces.
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <optional>
 
 #include "shapekernel/brep/closeness.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/prepared_evaluation.h"
 #include "shapekernel/brep/segment_list.h"
 #include "shapekernel/brep/sewing/face_comparison.h"
@@ -44,6 +46,30 @@ std::vector<EdgeInfo> edgesOf(Face const& face) {
     return a.face != b.face ? std::less<>()(a.face, b.face) : a.middle.x < b.middle.x;
   });
   return edges;
+}
+
+/// Returns whether the middle of a face lies apart from another face with the same outline. This is
+/// so for the two halves of a ball, although both lie on the same surface.
+bool isOtherHalf(Face const& face, Face const& other, double tolerance) {
+  Face::Surface const& surface = *other.surface();
+  double const gap = lengths::CLOSED_SURFACE * unitOf(surface);
+  bool const isClosed[] = {surface.isClosedU(gap), surface.isClosedV(gap)};
+  if (!isClosed[0] && !isClosed[1]) return false;
+  BoundingBox<Vec2<double>> const region = face.boundingBox2D(), box = other.boundingBox2D(),
+                                  domain = surface.boundingBox2D();
+  Vec3<double> middle;
+  face.surface()->eval(middle, 0.5 * (region.min + region.max));
+  Vec2<double> uv;
+  if (!pointOnSurface(uv, &surface, middle, tolerance, false)) return false;
+  for (int const axis : {0, 1}) {
+    // Measures the distance along the closed surface in the shorter direction.
+    double const turn = domain.max[axis] - domain.min[axis];
+    double const distance =
+        std::abs(std::remainder(uv[axis] - 0.5 * (box.min[axis] + box.max[axis]), turn));
+    double const reach = 0.5 * (box.max[axis] - box.min[axis]) + 1e-6 * turn;
+    if (isClosed[axis] && distance > reach) return true;
+  }
+  return false;
 }
 
 class DuplicateSearch {
@@ -93,7 +119,8 @@ class DuplicateSearch {
     return !areBesideEachOther(a, b) && isEqual(a.outlines[0], b.outlines[0], m_tolerance) &&
            haveEqualLoops(a, b) &&
            coversRegion(*b.face->surface(), *a.face->surface(), a.face->boundingBox2D(),
-                        m_tolerance);
+                        m_tolerance) &&
+           !isOtherHalf(*a.face, *b.face, m_tolerance);
   }
 
  private:
