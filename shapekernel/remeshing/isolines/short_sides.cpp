@@ -114,7 +114,7 @@ class InstantMeshNew::ShortSideCollapse {
   /// both corners falls into the parts on either side of them. All parts begin with `to`; those
   /// with fewer than three corners have no area.
   static std::vector<Polygon> partsOf(Polygon face, unsigned int from, unsigned int to) {
-    std::ranges::rotate(face, std::ranges::find(face, from));
+    std::rotate(face.begin(), std::ranges::find(face, from), face.end());
     face[0] = to;
     auto const other = std::find(face.begin() + 1, face.end(), to);
     std::vector<Polygon> parts = {Polygon(face.begin(), other)};
