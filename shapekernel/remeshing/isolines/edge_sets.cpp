@@ -162,18 +162,30 @@ void InstantMeshNew::deleteDegenerateEdgeSets() {
 std::vector<unsigned int> InstantMeshNew::duplicatesOf(unsigned int key) const {
   LineSegmentMesh const& graph = *m_lineSegmentMesh;
   Chain const& chain = findEdgeSet(key)->front();
-  std::set<unsigned int> const ends = {startOf(chain), endOf(chain)};
+  unsigned int const start = startOf(chain), end = endOf(chain);
+  auto const joinsTheSamePoints = [&](EdgeSet const& set) {
+    bool isAtStart = false, isAtEnd = false;
+    for (Chain const& other : set) {
+      if (other.empty()) continue;
+      for (unsigned int const p : {startOf(other), endOf(other)}) {
+        if (!graph.checkPointFeature(p, CROSSING)) continue;
+        if (p != start && p != end) return false;
+        isAtStart |= p == start;
+        isAtEnd |= p == end;
+      }
+    }
+    return isAtStart && isAtEnd;
+  };
   // An edge set that joins the same two points as the chain has an edge at each of these points. So
   // it is enough to search the edges at one of them. Uses the point with fewer edges, because
   // thousands can meet at a point.
-  unsigned int const end =
-      *std::ranges::min_element(ends, {}, [&](unsigned int p) { return graph.backRefs(p).size(); });
+  auto const [low, high] = std::minmax(start, end);
+  bool const isHighFewer = graph.backRefs(high).size() < graph.backRefs(low).size();
   std::vector<unsigned int> result;
-  for (unsigned int const e : graph.backRefs(end)) {
+  for (unsigned int const e : graph.backRefs(isHighFewer ? high : low)) {
     unsigned int const other = graph.edgeSetIndex(e);
-    std::set<unsigned int> otherEnds;
-    if (other != key) getCrossPointsOfEdgeSet(otherEnds, other);
-    if (otherEnds == ends) result.push_back(other);
+    EdgeSet const* const set = other != key ? findEdgeSet(other) : nullptr;
+    if (set && joinsTheSamePoints(*set)) result.push_back(other);
   }
   return result;
 }

@@ -150,7 +150,7 @@ class InstantMeshNew::ShortSideCollapse {
   /// Moves a corner into another in all faces. Returns false, and changes nothing, when the surface
   /// would turn over or would no longer be closed.
   bool collapse(unsigned int from, unsigned int to) {
-    if (!mayMove(from, to)) return false;
+    if (facesAt(from).size() > MOST_FACES || !mayMove(from, to)) return false;
     Polygon common = neighborsOf(from);
     if (common.empty()) return false;
     std::erase_if(common, [&](unsigned int p) { return p == to || !areJoined(p, to); });
@@ -212,6 +212,10 @@ class InstantMeshNew::ShortSideCollapse {
           parts, [&](Polygon const& p) { return std::ranges::is_permutation(p, part); });
     });
   }
+
+  // Corners with more faces don't move. Each attempt examines all faces at the corner, and where
+  // thousands of faces meet, there are as many short sides.
+  static constexpr std::size_t MOST_FACES = 100;
 
   InstantMeshNew const& m_remesher;
   LineSegmentMesh const& m_graph;
