@@ -190,8 +190,8 @@ void Star::takeCheapestCandidate(RemovalInfo& info) {
                           (candidate.lowerBound == best && candidate.target < m_cheapestTarget);
     if (!isBetter) return;
     if (candidate.hasAngle && candidate.hasHistory) {
-      // The costs of this candidate are exact, and the lower bounds of all others are at least as
-      // high.
+      // This candidate is the cheapest: its costs are exact, and the lower bounds of all others are
+      // at least as high.
       unsigned int const edge = m_neighbors[candidate.target].edge;
       candidate.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
       candidate.costs.mesh = info.mesh;
