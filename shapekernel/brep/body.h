@@ -128,8 +128,8 @@ class SHAPEKERNEL_EXPORT Body {
   /// Returns whether every trim segment has a neighbour. Doesn't check that neighbouring faces
   /// agree in orientation; see fixOrientation. A body without faces counts as closed.
   ///
-  /// Returns false for a ball or a cone of a single face, although nothing is open there: the
-  /// segments at a pole or a tip are single points in space and have no neighbour.
+  /// Returns false for a ball, although it has no gap: the segments at its poles are single points
+  /// in space and have no neighbour. The same holds for the segment at the tip of a cone.
   bool isClosed() const;
   /// Removes all faces and shell transforms. With freeMemory, also frees the memory of the list of
   /// faces.

@@ -281,8 +281,8 @@ bool Star::hasOtherCommonNeighbors(unsigned int edge) const {
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
   // Two neighbours of the point are always neighbours of the target, too, and don't count: the one
   // before the target in the ring, and the one after it. The list `others` leaves out the one
-  // before, and the target itself. It contains the one after, but the only edge that leads there
-  // from the target, edge::next(edge), is skipped below.
+  // before, and the target itself. It contains the one after, but the edge that leads there from
+  // the target, edge::next(edge), is skipped below.
   unsigned int index = 0;
   while (m_neighbors[index].edge != edge) ++index;
   std::span<Neighbor const> const others(&m_neighbors[index + 1], m_ringSize - 2);

@@ -435,7 +435,7 @@ TEST(BodyConversion, ALongSheetWithASmallBendIsNoSurfaceWithStrayPoints) {
     bool isReasonable;
   };
   for (double const unit : {1.0, 0.001}) {
-    for (Case const& c : {Case{{3000, 3000}, true}, Case{{50'000, 40'000}, true},
+    for (Case const& c : {Case{{3000, 3000}, true}, Case{{50'000, 49'000}, true},
                           Case{{1e9, 3}, false}, Case{{1e9, 1e9}, false}}) {
       std::vector<Vec4<double>> points;
       for (int j = 0; j < 2; ++j) {
