@@ -71,8 +71,9 @@ class SHAPEKERNEL_EXPORT Body {
   static constexpr unsigned int NORMALIZE_UNIT_DOMAIN = 2;
   static constexpr unsigned int NORMALIZE_TRIM_LOOPS = 4;
   // Mirrors the knots of a surface if its domain begins exactly where its outer loop ends. For
-  // example, a domain [0, a] whose loop lies in [-a, 0] becomes [-a, 0]. A periodic surface is only
-  // mirrored if its domain begins at 0. Has an effect only with NORMALIZE_TRIM_SURFACE.
+  // example, a domain [0, a] whose loop lies in [-a, 0] becomes [-a, 0]. The domain of a
+  // periodic surface is moved by a whole period instead, which doesn't change its shape. Has an
+  // effect only with NORMALIZE_TRIM_SURFACE.
   static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;
 
   // Defined in body.cpp:
@@ -126,6 +127,9 @@ class SHAPEKERNEL_EXPORT Body {
   void limitKnotMultiplicity(double const& tolerance);
   /// Returns whether every trim segment has a neighbour. Doesn't check that neighbouring faces
   /// agree in orientation; see fixOrientation. A body without faces counts as closed.
+  ///
+  /// Returns false for a ball, although it has no gap: the segments at its poles are single points
+  /// in space and have no neighbour. The same holds for the segment at the tip of a cone.
   bool isClosed() const;
   /// Removes all faces and shell transforms. With freeMemory, also frees the memory of the list of
   /// faces.

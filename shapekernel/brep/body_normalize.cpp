@@ -34,8 +34,18 @@ double periodOf(Surface const& surface, int axis) {
   return axis == 0 ? surface.periodU() : surface.periodV();
 }
 
-/// Mirrors the knots of a surface if its domain begins exactly where the box of the outer loop
-/// ends; see NORMALIZE_MIRROR_KNOTS.
+/// Moves the domain of a surface by a whole period towards smaller parameters. The shape doesn't
+/// change.
+void moveToPeriodBefore(Surface& surface, int axis) {
+  double const period = periodOf(surface, axis);
+  std::span<double const> const knots = axis == 0 ? surface.knotsU() : surface.knotsV();
+  for (int i = 0; i < static_cast<int>(knots.size()); ++i) {
+    axis == 0 ? surface.setKnotU(i, knots[i] - period) : surface.setKnotV(i, knots[i] - period);
+  }
+}
+
+/// Brings a surface to its outer loop if the domain begins exactly where the box of the loop ends;
+/// see NORMALIZE_MIRROR_KNOTS.
 void mirrorToLoop(Face& face) {
   constexpr double EPSILON = std::numeric_limits<float>::epsilon();
   Surface& surface = *face.surface();
@@ -43,10 +53,9 @@ void mirrorToLoop(Face& face) {
   if (surface.isEmpty() || loop.isEmpty()) return;
   for (int const axis : {0, 1}) {
     if (!(std::abs(loop.max[axis] - domain.min[axis]) <= EPSILON)) continue;
-    // A periodic surface covers the loop already. Mirroring moves its domain by a whole period only
-    // if it begins at 0. Otherwise the face would end up at another position.
-    if (isPeriodic(surface, axis) && std::abs(domain.min[axis]) > EPSILON) continue;
-    mirrorKnots(surface, axis);
+    // A periodic surface already covers the loop. Its domain is only moved there so that it can be
+    // cut down to the loop. Mirrored knots would distort it if they are spaced unevenly.
+    isPeriodic(surface, axis) ? moveToPeriodBefore(surface, axis) : mirrorKnots(surface, axis);
   }
   surface.computeBoundingBox2D();
 }

@@ -165,8 +165,9 @@ bool Face::TrimLoop::isDegenerated(double minArea) const {
   return tessellator.area() <= minArea && tessellator.bulgingArea() <= 2 * minArea;
 }
 
-// When two segments meet on a collapsed side, makes each of them reach that side at a right angle.
-// They then end at different domain points, but these are the same point in space.
+// Where two straight segments meet on a collapsed side, makes both of them reach that side at a
+// right angle. They then end at different domain points, but these are the same point in space.
+// Segments that are curved in the domain stay as they are.
 void Face::fixClosedCornerLoop() {
   if (m_trimmingLoops.empty() || m_surface->isEmpty() || !m_surface->hasDegeneratedSides()) return;
   Array<TrimLoopSegment*> const segments = segmentsWithCurve(*m_trimmingLoops[0]);

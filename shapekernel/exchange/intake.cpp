@@ -17,8 +17,10 @@ namespace {
 /// The largest absolute value of a curve's knot. A curve with a larger one is rejected.
 constexpr double LARGEST_KNOT = 1e7;
 /// A surface is rejected if two neighbouring control points are this many times farther apart than
-/// the median distance.
+/// is usual; see isEven.
 constexpr double MOST_STRETCH = 1000;
+/// Where whole rows of control points are far apart, their distance may be larger by this factor.
+constexpr double MOST_ROW_STRETCH = 100;
 
 /// Copies control points and replaces invalid ones. An invalid point gets the value of the point
 /// before it. At the start, it gets that of the first valid point. Returns nullopt if no point is
@@ -127,14 +129,26 @@ bool isDegenerated(Knots const& knots, int degree) {
   return first >= last;
 }
 
-/// Returns whether no distance is larger than MOST_STRETCH times the median of all distances. A
-/// median below 1 counts as 1, because it can even be 0 where many control points coincide.
-bool isEven(Array<double>& distances) {
+/// Returns whether no control point is extremely far from its neighbours in one direction. Takes
+/// the distances between neighbours: first all those from row 0 to row 1, then from row 1 to row 2,
+/// and so on. Each row has rowSize points.
+///
+/// A distance is too large if it exceeds MOST_STRETCH times the median. A median below 1 counts as
+/// 1, because it can even be 0 where many control points coincide. But a good surface can be a long
+/// sheet with a small bend: it has many rows in the bend and a single long step to the last row.
+/// There, all points of a row are about equally far from the next row, while a stray point is
+/// alone. So between two such rows, larger distances are allowed.
+bool isEven(Array<double> const& distances, std::size_t rowSize) {
   if (distances.empty()) return true;
-  auto const middle = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 2);
-  std::nth_element(distances.begin(), middle, distances.end());
+  Array<double> sorted = distances;
+  auto const middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
+  std::nth_element(sorted.begin(), middle, sorted.end());
   double const usual = std::max(1.0, *middle);
-  return !(*std::ranges::max_element(distances) / usual > MOST_STRETCH);
+  for (std::size_t first = 0; first < distances.size(); first += rowSize) {
+    auto const [least, most] = std::ranges::minmax(std::span(&distances[first], rowSize));
+    if (most / std::clamp(least, usual, MOST_ROW_STRETCH * usual) > MOST_STRETCH) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -155,11 +169,15 @@ bool TarskIO::checkForReasonableSurfaceControlPoints(Vec4<double> const* points,
   for (std::size_t j = 0; j < numV; ++j) {
     for (std::size_t i = 0; i < numU; ++i) {
       if (!fitsFloats(at(i, j)) || isBehindInfinity(i, j)) return false;
-      if (i > 0) alongU.push_back((at(i, j) - at(i - 1, j)).length());
       if (j > 0) alongV.push_back((at(i, j) - at(i, j - 1)).length());
     }
   }
-  return isEven(alongU) && isEven(alongV);
+  for (std::size_t i = 1; i < numU; ++i) {
+    for (std::size_t j = 0; j < numV; ++j) {
+      alongU.push_back((at(i, j) - at(i - 1, j)).length());
+    }
+  }
+  return isEven(alongU, numV) && isEven(alongV, numU);
 }
 
 void TarskIO::convertSurface(Face::Surface* surface, VRNSurface const* input) {

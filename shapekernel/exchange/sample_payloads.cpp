@@ -295,9 +295,9 @@ bool BodyChunk::decodeSamples(Body& body) const {
   if (numSlots > 0 && !surfaces.empty() && !in.has(numSlots, 2 * surfaces.size())) return false;
   ValueRuns values(in, 2 * numSlots * surfaces.size(), header.surfaceCountSize);
   auto const segments = segmentsOf(body, true);
-  // If the number of segments in the body differs from the stored one, the segments get no samples,
-  // only empty slots. But even empty slots take memory. So a number of slots that is too large for
-  // the size of the payload is refused in any case.
+  // Each segment of the body gets numSlots slots below, even if its samples aren't read because the
+  // file was written for another number of segments. A damaged file could name a number of slots
+  // that fills the memory. So the payload must contain at least one byte for each slot.
   if (header.version >= 2 && !in.has(segments.size(), numSlots)) return false;
   SegmentRecords samples;
   if (header.version >= 2 && header.numSegments == segments.size()) samples.read(in, header);

@@ -167,15 +167,7 @@ bool RawMesh::createTexCoordNeighbors(unsigned int set) {
           createStandardArray(TEXCOORD_EDGE_NEIGHBORS, set));
 }
 bool RawMesh::createChartIdxArray(unsigned int set) {
-  if (hasChartIdxArray(set)) return true;
-  // Uses the array of chart indices if it exists already, although the pointer to it is null. This
-  // happens when a mesh with charts, but without texture coordinates, is copied or read from a
-  // file.
-  bool const isThere = set < MAX_SETS && exists(ID_TEXCOORD_CHART_INDICES[set]);
-  if (!isThere && !createStandardArray(TEXCOORD_CHART_INDICES, set)) return false;
-  if (m_texCoordSets.size() <= set) m_texCoordSets.resize(set + 1);
-  m_texCoordSets[set].chartIndices = findArray<unsigned int>(ID_TEXCOORD_CHART_INDICES[set]);
-  return true;
+  return hasChartIdxArray(set) || createStandardArray(TEXCOORD_CHART_INDICES, set);
 }
 
 bool RawMesh::createColors(unsigned int set) {

@@ -55,7 +55,8 @@ class FanCutter {
     unsigned int numReaching = 0;
     // number of open fans that begin at this neighbour and have not been found yet
     int numOpen = 0;
-    // index in the current path of the triangle that starts at this neighbour; NO_ID if none does
+    // position, in the current path, of the triangle that leads away from this neighbour; NO_ID if
+    // the path has none
     unsigned int onPath = NO_ID;
   };
 

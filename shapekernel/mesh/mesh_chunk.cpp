@@ -111,8 +111,9 @@ bool RawMesh::deserialize(serialization::InputBuffer& in, VrnUuid id) {
   return true;
 }
 
-/// Reads the stored members that are not arrays. Compares every size with the rest of the stream
-/// before it allocates memory.
+/// Reads the stored members that are not arrays. Checks every size before it allocates memory: the
+/// numbers of sets must not exceed MAX_SETS, and no chart may have more triangles than the rest of
+/// the stream can hold.
 bool RawMesh::deserialize(unsigned int& crc, std::istream& in) {
   auto const read = [&](auto&... values) { (readWithCrc(crc, in, values), ...); };
   auto const readFlag = [&] { return readValue<unsigned char>(crc, in) != 0; };

@@ -39,8 +39,9 @@ class SHAPEKERNEL_EXPORT HealingOperator {
   void configMergePoints(MergeMethod method, float tolerance, bool removeUnused, bool keepReplaced,
                          bool compact);
   void configMergeNormals(bool merge, float tolerance, bool removeUnused, bool compact);
-  /// Texture coordinates are never joined across edges that have one of the features in
-  /// cutFeatureMask. MERGE_SIMPLE ignores the mask.
+  /// Edges with one of the features in cutFeatureMask are cuts: the triangles on both sides keep
+  /// separate texture coordinates. Only the point at which a line of cuts ends inside the mesh has
+  /// one texture coordinate for both sides. MERGE_SIMPLE ignores the mask.
   void configMergeTexCoords(unsigned int set, MergeMethod method, unsigned int cutFeatureMask,
                             float tolerance, bool removeUnused, bool compact);
   void setDeleteDegeneratedTriangles(bool on) { m_deleteDegeneratedTriangles = on; }

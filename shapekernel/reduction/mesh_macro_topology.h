@@ -78,9 +78,9 @@ class SHAPEKERNEL_EXPORT MeshMacroTopology {
   /// Creates the candidates for borders. Each candidate holds all edges between the same faces, in
   /// no particular order.
   void findTopoEdgeCandidates(std::map<unsigned int, std::set<TopoEdge>>& candidates) const;
-  /// Sorts the edges between the same faces, which the candidate holds, into edge chains. Appends
-  /// each edge to a chain that it continues, or starts a new chain with it. The candidate is empty
-  /// afterwards.
+  /// Moves the edges of a candidate into edge chains, which are added to `lines`. Each edge joins a
+  /// chain that ends where the edge starts, or one that starts where the edge ends. If there is no
+  /// such chain, the edge becomes a new one. The candidate is empty afterwards.
   void createLineSets(Lines& lines, TopoEdge& candidate) const;
   /// Joins edge chains until none continues another.
   void mergeLineSets(Lines& lines) const;

@@ -6,12 +6,15 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Returns true when an edge passes over a spoke: a line from the target to another point.
-/// `crossing` is the position at which the edge crosses a plane through the spoke, and `spoke` is
-/// the end of the line. Both positions are relative to the target.
+/// Returns true when an old edge passes over a spoke, so that their distance counts. Old edges are
+/// removed by the collapse. Spokes replace them: they lead from the target, the point at which all
+/// new triangles meet, to the other points of the ring.
 ///
-/// Returns false when the angle between the two positions, as seen from the target, is too large.
-/// The edge then lies on the other side of a crease.
+/// The old edge crosses a plane that contains the spoke. `crossing` is the vector from the target
+/// to the point where it does, and `spoke` the vector from the target to the other end of the
+/// spoke. The old edge passes over the spoke if the crossing lies beside it, not beyond its ends,
+/// and if the cosine of the angle between the two vectors is at least leastCosine. At a larger
+/// angle, the edge is taken to lie on the other side of a crease.
 bool isOverSpoke(math::Vec3<double> const& crossing, math::Vec3<double> const& spoke,
                  double leastCosine) {
   double const along = crossing.dot(spoke), sqrLength = spoke.squaredLength();

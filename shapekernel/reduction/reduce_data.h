@@ -35,6 +35,9 @@ class SHAPEKERNEL_EXPORT ReduceData {
   /// The largest distance from the points of the original surface to the reduced surface. Between
   /// its points, the original surface can be up to a third farther away. To keep a tolerance
   /// everywhere, set 0.7 times the tolerance.
+  ///
+  /// With a distance of 0, no points are removed, not even those inside a plane. To remove only
+  /// these, set about a millionth of the size of the mesh.
   float getMaxDistance() const { return std::sqrt(m_maxSqrDistance); }
   float const& getMaxSqrDistance() const { return m_maxSqrDistance; }
   void setMaxDistance(float const& distance) { m_maxSqrDistance = distance * distance; }

@@ -190,8 +190,8 @@ void Star::takeCheapestCandidate(RemovalInfo& info) {
                           (candidate.lowerBound == best && candidate.target < m_cheapestTarget);
     if (!isBetter) return;
     if (candidate.hasAngle && candidate.hasHistory) {
-      // The costs of this candidate are exact, and the lower bounds of all others are at least as
-      // high.
+      // This candidate is the cheapest: its costs are exact, and the lower bounds of all others are
+      // at least as high.
       unsigned int const edge = m_neighbors[candidate.target].edge;
       candidate.costs.setCollapseInfo(edge, m_mesh->topology.start(edge) == m_point ? 1.f : 0.f);
       candidate.costs.mesh = info.mesh;
@@ -279,9 +279,10 @@ bool Star::isEdgeCollapseValid(unsigned int const& edge) {
 bool Star::hasOtherCommonNeighbors(unsigned int edge) const {
   Topology const& topology = m_mesh->topology;
   unsigned int const target = topology.end(edge), opposite = topology.neighbor(edge);
-  // In the ring, the neighbours just before and after the target are always neighbours of the
-  // target, too, so they don't count. This list leaves out the one before, and the target itself.
-  // It contains the one after, but the edge that leads there, edge::next(edge), is skipped below.
+  // Two neighbours of the point are always neighbours of the target, too, and don't count: the one
+  // before the target in the ring, and the one after it. The list `others` leaves out the one
+  // before, and the target itself. It contains the one after, but the edge that leads there from
+  // the target, edge::next(edge), is skipped below.
   unsigned int index = 0;
   while (m_neighbors[index].edge != edge) ++index;
   std::span<Neighbor const> const others(&m_neighbors[index + 1], m_ringSize - 2);

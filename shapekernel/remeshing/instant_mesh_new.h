@@ -156,7 +156,8 @@ class SHAPEKERNEL_EXPORT InstantMeshNew : public InstantMesh {
   /// Joins crossing points to the nearest point within the radius on a line that doesn't pass
   /// through the crossing.
   void fillGapBetweenCrossPointsAndCloseIsolineSegments(LineSegmentMeshBVH& bvh, float radius);
-  /// Joins dangling points to dangling points that are marked as crossings, within the radius.
+  /// Joins dangling points within the radius to former crossings: dangling points that are still
+  /// marked as crossing points, although only one of their lines is left.
   void fillGapBetweenLooseIsolineSegmentsAndCrossPoints(LineSegmentMeshBVH& bvh, float radius);
   /// Marks all points with more than two edges as crossing points.
   void completeCrossingPoints();

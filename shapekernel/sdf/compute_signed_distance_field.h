@@ -24,9 +24,9 @@ namespace pxg::geometry {
 /// Distances are computed in a band around the surface. A holeSize above the width of the band
 /// makes the band wider, so set holeSize to 0 for small shapes.
 ///
-/// With sizesInPercent, the voxels become too large for shapes smaller than about 100 units. The
-/// reason is that the box of the input is first enlarged by half of voxelSize, which is taken as a
-/// length here, although it is a percentage.
+/// The box of the input is first enlarged by half of voxelSize on each side. With sizesInPercent,
+/// all percentages refer to the diagonal of this larger box, except for those half voxels: they are
+/// measured by the diagonal of the original box.
 struct ComputeSignedDistanceFieldConfig : VoxelShrinkWrapConfig {
   /// When 1, distances are measured at the centres of the voxels; when 0, at their lowest corners.
   unsigned char sampleAtVoxelCenter = 1;
@@ -138,8 +138,8 @@ class SHAPEKERNEL_EXPORT ComputeSignedDistanceField : public VoxelShrinkWrap {
   /// All voxels within the radius must lie in the same block.
   float smoothedValueBlock(long long key, Vec3<short> const& voxel, int radius, int pass,
                            int numPasses, float const* values) const;
-  /// Reads distances in other blocks from source. client is the thread for which these blocks are
-  /// pinned.
+  /// The voxels may lie in several blocks. Reads distances outside of the voxel's own block from
+  /// source, which pins these blocks until the thread `client` releases them.
   float smoothedValueGrid(Vec3<int> const& voxel, long long key, short address, int radius,
                           int pass, int numPasses, SignedDistanceField* source, float const* values,
                           std::thread::id const& client) const;

@@ -105,8 +105,8 @@ bool Sqrt3Mesh::flipOuterEdge(unsigned int t, unsigned int level) {
     // If the corner opposite to e is the point that has split the triangle last, the boundary edge
     // e is still undivided. Then e is split.
     if (vertexLevel(apex(e)) == level) return subdivideBoundary(e, 1);
-    // Otherwise e is one of the three pieces of a boundary edge that was split. So the edge to be
-    // flipped is one of the two other sides of the triangle.
+    // Otherwise the boundary edge was split before, and e is one of its three pieces. The edge to
+    // be flipped is then one of the two other sides of the triangle.
     for (unsigned int const side : {across(edge::next(e)), across(edge::prev(e))}) {
       if (edge::isEdge(side) && levelAt(side) < level) {
         return subdivide(edge::triangle(side), levelAt(side));

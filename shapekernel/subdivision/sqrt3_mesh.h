@@ -27,8 +27,9 @@
 //   result.compact();
 //
 // Points, triangles and neighbours are stored in the base class, all data of the refinement in
-// additional arrays of the mesh. After merging, removing, adding or compacting elements,
-// initSubdivision must be called again, and also after an operation has run out of memory.
+// additional arrays of the mesh. initSubdivision must be called again after merging, removing,
+// adding or compacting elements, after a mesh was read with deserialize, and after an operation has
+// run out of memory.
 //
 // New triangles inherit the features, the face and the group of the triangle that was split. Where
 // normals, colours or texture coordinates have indices of their own, the indices of its corners are

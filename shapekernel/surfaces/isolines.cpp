@@ -10,11 +10,12 @@ namespace pxg::geometry {
 
 namespace {
 
-/// Computes the control points of an isoline. Each is a sum of degree + 1 points of the control net
-/// along the fixed axis, of which the first has the index `start`.
+/// Computes the control points of an isoline. Each is a weighted sum of degree + 1 neighbouring
+/// points of the control net, along the axis whose parameter is fixed. `start` is the index of the
+/// first of these points on that axis.
 ///
-/// `factors` holds one row of factors for the points, and one for each derivative with respect to
-/// the fixed parameter. Each row gives a row of control points.
+/// `factors` holds the weights. The first degree + 1 of them give the control points of the isoline
+/// itself. The next ones give those of its derivatives with respect to the fixed parameter.
 template <typename Net>
 void contract(Net const& net, int degree, std::size_t start, double const* factors,
               Isoline& isoline) {

@@ -106,9 +106,11 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   // Set the degrees, control points, weights and knots. If the arguments are invalid, the surface
   // becomes empty.
   //
-  // The control points are listed row by row, and u changes fastest. numDefinedPoints tells how
-  // many points each direction needs. The functions that take pointers read that many without
-  // further checks. Vec4 points must be multiplied by their weights already, Vec3 points must not.
+  // The control points form a grid of numU columns and numV rows: point i along u and j along v is
+  // points[j * numU + i]. Both numbers follow from the degrees and the multiplicities of the knots;
+  // numDefinedPoints(degree, multiplicities) computes them. The functions that take pointers read
+  // numU * numV points, and as many weights, without further checks. Vec4 points must be multiplied
+  // by their weights already, Vec3 points must not.
   //
   // Flag 1 makes the surface periodic in u, flag 2 in v. Without weights, or if all weights are 1,
   // the surface is not rational. Knots that coincide are moved apart, and the ends of the knot

@@ -44,7 +44,8 @@ class SearchBounds {
 
   Axis const& m_axis;
   double m_first, m_last;  ///< the bounds given by the caller
-  /// Difference between a parameter of the caller and the same one in the search.
+  /// What is subtracted from the caller's parameters to get those of the search: a number of whole
+  /// periods.
   double m_shift = 0;
   SearchRange m_range;
   Part m_parts[2];

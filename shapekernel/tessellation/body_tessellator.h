@@ -391,8 +391,9 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   // Defined in body_tessellator.cpp:
   /// Empties the face meshes and creates the arrays that a run fills.
   void prepareFaceMeshes() const;
-  /// True when the face meshes have been prepared and are still empty. The caller is then going to
-  /// fill them. Therefore the next call returns false, unless prepareFaceMeshes has run again.
+  /// Returns true when the face meshes have been prepared and are still empty, so that a run can
+  /// fill them. Returns true only once after each call of prepareFaceMeshes, because the run that
+  /// asks fills them.
   bool hasFreshFaceMeshes() const;
 
   // Defined in tessellation_run.cpp:

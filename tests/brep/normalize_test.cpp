@@ -186,6 +186,22 @@ TEST(Normalize, KnotsAreMirroredForALoopBelowTheDomain) {
   EXPECT_EQ(face.surface()->boundingBox2D(), Box(Uv(-10, 2), Uv(0, 4)));
 }
 
+TEST(Normalize, AFaceInThePeriodBeforeTheDomainStaysWhereItIs) {
+  for (double const start : {0.0, 1.0}) {
+    NURBSSurface wall = makeCylinderWall(5, 10);
+    wall.reparametrizeU(start, start + 4);
+    wall.setKnotU(1, start + 0.3);  // The knots are spaced unevenly.
+    wall.setPeriodicU(true);
+    Vec corner;
+    wall.eval(corner, start + 2.5, 2);
+    Body body;
+    Face const& face = addCutOut(body, wall, {start - 1.5, 2}, {start, 4});
+    body.normalize(Body::NORMALIZE_TRIM_SURFACE | Body::NORMALIZE_MIRROR_KNOTS);
+    expectCorner(face, 0, corner);
+    EXPECT_EQ(face.surface()->boundingBox2D(), face.boundingBox2D());
+  }
+}
+
 TEST(Normalize, KnotsOfAPeriodicSurfaceStayForALoopInThePeriodBefore) {
   NURBSSurface wall = makeCylinderWall(5, 10);
   wall.reparametrizeU(1, 5);

@@ -429,6 +429,28 @@ TEST(BodyConversion, OnlyFacesThatCantBeUsedAreLeftOut) {
   EXPECT_EQ(records.faces[last]->faceIndex, 0u);
 }
 
+TEST(BodyConversion, ALongSheetWithASmallBendIsNoSurfaceWithStrayPoints) {
+  struct Case {
+    double lastRow[2];  // how far the two points of the last row are from the others
+    bool isReasonable;
+  };
+  for (double const unit : {1.0, 0.001}) {
+    for (Case const& c : {Case{{3000, 3000}, true}, Case{{50'000, 49'000}, true},
+                          Case{{1e9, 3}, false}, Case{{1e9, 1e9}, false}}) {
+      std::vector<Vec4<double>> points;
+      for (int j = 0; j < 2; ++j) {
+        for (int i = 0; i < 6; ++i) {
+          Vec3<double> const p(i < 5 ? i : c.lastRow[j], 10 * j, std::min(i, 3));
+          points.emplace_back(unit * p.x, unit * p.y, unit * p.z, 1);
+        }
+      }
+      EXPECT_EQ(TarskIO::checkForReasonableSurfaceControlPoints(points.data(), 6, 2),
+                c.isReasonable)
+          << unit << " " << c.lastRow[0] << " " << c.lastRow[1];
+    }
+  }
+}
+
 TEST(BodyConversion, AControlPointThatIsNotANumberIsReplacedByItsNeighbour) {
   VRNFace* const face = makePatch(0, 1);
   Vec3<double> const second(face->surface->controlPoints[4], face->surface->controlPoints[5],

@@ -163,6 +163,19 @@ TEST(StoredMesh, StoresItsMembersInAFixedFormat) {
   EXPECT_TRUE(store(mesh).members == out.str());
 }
 
+TEST(StoredMesh, KeepsChartsWithoutTextureCoordinates) {
+  RawMesh mesh = meshOf(3, {{0, 1, 2}}), back;
+  std::string const membersWithoutSets = store(mesh).members;
+  mesh.createChartIdxArray(1);
+  mesh.setChartIdx(0, 1, 5);
+  ASSERT_TRUE(restore(back, store(mesh)));
+  EXPECT_EQ(back.getChartIdx(0, 1), 5u);
+  EXPECT_EQ(back.numCharts(1), 1u);
+  // Some older files don't list the set.
+  ASSERT_TRUE(restore(back, {storeArrays(mesh), membersWithoutSets}));
+  EXPECT_EQ(back.getChartIdx(0, 1), 5u);
+}
+
 TEST(StoredMesh, GetsAnIdentifierOfItsOwnWhenItIsACopy) {
   RawMesh const mesh = meshOf(3, {{0, 1, 2}}), copy = mesh;
   OutputBuffer out;

@@ -55,9 +55,9 @@ class PatchMerge {
   /// patches aren't joined there. Comparing that many edges would take long, and the patches could
   /// hardly be told apart.
   static constexpr std::size_t MAX_CHOICE = 256;
-  /// The largest number of edges between the same two positions, in the same direction, that are
-  /// searched one by one for edges of a patch. When there are more edges, m_patchesInLongRuns tells
-  /// which patches have one of them.
+  /// To find out whether a patch has one of the edges that run in the same direction between the
+  /// same two positions, these edges are searched one by one if they are at most this many. If
+  /// there are more, the answer is looked up in m_patchesInLongRuns.
   static constexpr std::size_t MAX_SEARCH = 16;
 
   /// A linked list of edges or triangles. The successor of each element is stored in a table that

@@ -48,7 +48,8 @@ void sortAround(std::vector<TriangleAtEdge>& triangles) {
   for (std::size_t i = 0; i < first; ++i) triangles[i].angle -= TURN;
   std::rotate(triangles.begin(), triangles.begin() + first, triangles.end());
 
-  // Among triangles at the same angle, one solid ends before the next one begins.
+  // Sorts triangles at the same angle: those at which a solid ends come before those at which the
+  // next one begins.
   //
   // A solid can be in the mesh twice, so that its triangles lie on those of its copy. Such
   // triangles are sorted by their ids. So at every edge, triangles of the same copy become
