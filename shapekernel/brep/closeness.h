@@ -9,19 +9,19 @@
 
 namespace pxg::geometry {
 
-/// Returns whether two curves have the same two end points within the tolerance, in either
-/// direction.
-template <typename Point>
-bool doEndsMeet(Point const& startA, Point const& endA, Point const& startB, Point const& endB,
-                double tolerance) {
-  return (isWithin(startA, startB, tolerance) && isWithin(endA, endB, tolerance)) ||
-         (isWithin(startA, endB, tolerance) && isWithin(endA, startB, tolerance));
-}
-
 /// Returns whether two points in a domain are close. The widths are the tolerances in u and in v,
 /// the half axes of an ellipse around a point.
 inline bool isWithin(Vec2<double> const& a, Vec2<double> const& b, Vec2<double> const& widths) {
   return Vec2<double>((a.x - b.x) / widths.x, (a.y - b.y) / widths.y).squaredLength() <= 1;
+}
+
+/// Returns whether two curves have the same two end points within the tolerance, in either
+/// direction. The tolerance is a distance, or widths in u and in v for points in a domain.
+template <typename Point, typename Tolerance>
+bool doEndsMeet(Point const& startA, Point const& endA, Point const& startB, Point const& endB,
+                Tolerance const& tolerance) {
+  return (isWithin(startA, startB, tolerance) && isWithin(endA, endB, tolerance)) ||
+         (isWithin(startA, endB, tolerance) && isWithin(endA, startB, tolerance));
 }
 
 /// Returns the length of a surface in space along u (axis 0) or v (axis 1). Measures the first, the

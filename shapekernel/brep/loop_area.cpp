@@ -99,13 +99,17 @@ bool enclosesMore(double area, Array<Point> const& polygon, Surface const& surfa
   return !std::isfinite(length) || !(shadow.length() <= 2 * (area + length * tolerance));
 }
 
-/// Returns whether a segment is a straight line in the domain.
-bool isStraight(Segment const& segment, double epsilon) {
+/// Returns whether a segment is a straight line in the domain. The widths are the tolerances in u
+/// and in v.
+bool isStraight(Segment const& segment, Uv const& widths) {
+  auto const inWidths = [&](Uv const& uv) { return Uv(uv.x / widths.x, uv.y / widths.y); };
   Uv start, end;
   segment.boundaryPoints2D(start, end);
   for (int i = 1; i + 1 < segment.numPoints(); ++i) {
     double t;
-    if (!(sqrDistToSegment(segment.point(i), start, end, t) < epsilon * epsilon)) return false;
+    if (!(sqrDistToSegment(inWidths(segment.point(i)), inWidths(start), inWidths(end), t) < 1)) {
+      return false;
+    }
   }
   return true;
 }
@@ -172,8 +176,8 @@ void Face::fixClosedCornerLoop() {
   if (m_trimmingLoops.empty() || m_surface->isEmpty() || !m_surface->hasDegeneratedSides()) return;
   Array<TrimLoopSegment*> const segments = segmentsWithCurve(*m_trimmingLoops[0]);
   if (segments.size() < 3) return;
-  double const distance = m_surface->nurbsPointEpsilon(),
-               epsilon = m_surface->domainEpsilon(distance);
+  double const distance = m_surface->nurbsPointEpsilon();
+  Uv const widths = domainWidths(*m_surface, distance);
   for (std::size_t i = 0; i < segments.size(); ++i) {
     TrimLoopSegment &a = *segments[i], &b = *segments[(i + 1) % segments.size()];
     Uv startA, endA, startB, endB;
@@ -182,15 +186,17 @@ void Face::fixClosedCornerLoop() {
     b.boundaryPoints(startBInSpace, endBInSpace, startB, endB);
     if (isWithin(startAInSpace, endAInSpace, distance) ||
         isWithin(startBInSpace, endBInSpace, distance) ||
-        !isWithin(endAInSpace, startBInSpace, distance) || !isWithin(endA, startB, epsilon) ||
-        !isStraight(a, epsilon) || !isStraight(b, epsilon)) {
+        !isWithin(endAInSpace, startBInSpace, distance) || !isWithin(endA, startB, widths) ||
+        !isStraight(a, widths) || !isStraight(b, widths)) {
       continue;
     }
-    Uv corner = endA;
-    int const sides = m_surface->degeneratedSidesOfParams(corner.x, corner.y, epsilon);
     constexpr int U_SIDES = NURBSSurface::DEGENERATED_U_MIN | NURBSSurface::DEGENERATED_U_MAX,
                   V_SIDES = NURBSSurface::DEGENERATED_V_MIN | NURBSSurface::DEGENERATED_V_MAX;
-    bool const isOnUSide = (sides & U_SIDES) != 0, isOnVSide = (sides & V_SIDES) != 0;
+    auto const isOnSide = [&](int sides, double width) {
+      Uv corner = endA;
+      return (m_surface->degeneratedSidesOfParams(corner.x, corner.y, width) & sides) != 0;
+    };
+    bool const isOnUSide = isOnSide(U_SIDES, widths.x), isOnVSide = isOnSide(V_SIDES, widths.y);
     if (isOnUSide == isOnVSide) continue;
     int const along = isOnUSide ? 1 : 0;
     setCoordinate(a, 1, a.numPoints() - 1, along, startA[along]);

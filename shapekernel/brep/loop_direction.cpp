@@ -216,13 +216,35 @@ bool isReversedBetween(SegmentEnds const& before, SegmentEnds const& segment,
          leaveInSpace[CHAINED] > leaveInSpace[START_TO_START];
 }
 
-bool isSameCurve(Segment const& a, Segment const& b, double epsilon) {
+/// Returns a copy of a curve whose coordinates are multiplied by the factors.
+Face::DomainCurve scaled(Face::DomainCurve const& curve, Uv const& factors) {
+  Face::DomainCurve copy = curve;
+  copy.beginEdit();
+  for (int i = 0; i < copy.numPoints(); ++i) {
+    Uv const p = copy.point(i);
+    copy.setPoint(i, {p.x * factors.x, p.y * factors.y}, copy.pointWeight(i));
+  }
+  copy.endEdit();
+  return copy;
+}
+
+/// Returns whether two segments are the same curve in the domain. The widths are the tolerances in
+/// u and in v.
+bool isSameCurve(Segment const& a, Segment const& b, Uv const& widths) {
   Uv startA, endA, startB, endB;
   a.boundaryPoints2D(startA, endA);
   b.boundaryPoints2D(startB, endB);
-  return doEndsMeet(startA, endA, startB, endB, epsilon) &&
-         (a.isEqual(b, epsilon) ||
-          Face::checkEquality(&a, &b, epsilon, adjacency::NUM_SAMPLES) != adjacency::DIFFERENT);
+  if (!doEndsMeet(startA, endA, startB, endB, widths)) return false;
+  auto const isSame = [](Face::DomainCurve const& c, Face::DomainCurve const& d, double epsilon) {
+    return c.isEqual(d, epsilon) ||
+           Face::checkEquality(&c, &d, epsilon, adjacency::NUM_SAMPLES) != adjacency::DIFFERENT;
+  };
+  double const epsilon = std::min(widths.x, widths.y);
+  if (widths.x == widths.y) return isSame(a, b, epsilon);
+  // Curves can only be compared with the same tolerance in both directions, so the direction with
+  // the larger one is compressed.
+  Uv const factors(epsilon / widths.x, epsilon / widths.y);
+  return isSame(scaled(a, factors), scaled(b, factors), epsilon);
 }
 
 }  // namespace
@@ -261,11 +283,11 @@ void Face::TrimLoop::determineOrientation(bool& orientationOk, bool& normalOk,
 void Face::TrimLoop::deleteEqualSegments() {
   Surface const* const surface = this->surface();
   if (!surface || surface->isEmpty()) return;
-  double const epsilon = surface->domainEpsilon(surface->nurbsPointEpsilon());
+  Uv const widths = domainWidths(*surface, surface->nurbsPointEpsilon());
   Array<TrimLoopSegment*> segments = segmentsWithCurve(*this);
   for (std::size_t i = 0; i < segments.size() && segments.size() > 1;) {
     std::size_t const next = (i + 1) % segments.size();
-    if (isSameCurve(*segments[i], *segments[next], epsilon)) {
+    if (isSameCurve(*segments[i], *segments[next], widths)) {
       deleteSegment(segments[next]);
       segments.erase(segments.begin() + next);
     } else {

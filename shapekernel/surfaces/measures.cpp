@@ -14,17 +14,74 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// Computes the parameters of a polyline whose length is measured: divides the range into steps as
-/// sampleIntervals does, and halves each step.
+using Uv = Vec2<double>;
+
+/// Divides the range from `start` to `end` into steps, as sampleIntervals does.
 template <typename CountOf>
-void sampleLength(std::span<double const> knots, double start, double end, CountOf countOf,
-                  Array<double>& parameters) {
+void divideRange(std::span<double const> knots, double start, double end, CountOf countOf,
+                 Array<double>& parameters) {
   parameters.clear();
   if (!(end > start) || !std::isfinite(end - start)) return;
-  sampleIntervals(knots, start, end, countOf, [&](double t) {
-    if (!parameters.empty()) parameters.push_back((parameters.back() + t) * 0.5);
-    parameters.push_back(t);
-  });
+  sampleIntervals(knots, start, end, countOf, [&](double t) { parameters.push_back(t); });
+}
+
+/// Inserts the middle of each step.
+void halveSteps(Array<double>& parameters) {
+  if (parameters.size() < 2) return;
+  std::size_t const last = parameters.size() - 1;
+  parameters.resize(2 * last + 1);
+  for (std::size_t i = last; i > 0; --i) {
+    parameters[2 * i] = parameters[i];
+    parameters[2 * i - 1] = (parameters[i - 1] + parameters[i]) * 0.5;
+  }
+}
+
+/// Adds a parameter wherever a curve in the domain crosses a knot line of the surface, if the steps
+/// are not much shorter than the distances between these lines.
+///
+/// The number of steps only depends on the length of the curve. A surface of many patches can have
+/// a corner or turn at each knot line, and long steps would skip them.
+void addKnotCrossings(std::span<double const> knotsU, std::span<double const> knotsV,
+                      NURBSCurve<Vec3<double>> const& curve, Array<double>& parameters) {
+  constexpr std::size_t ENOUGH_STEPS = 8;  // steps from one knot line to the next
+  std::size_t const numLines = knotsU.size() + knotsV.size() - 4;  // without the domain's sides
+  if (parameters.size() < 2 || ENOUGH_STEPS * numLines < parameters.size()) return;
+  // Crossings closer to a sample than this fraction of a step are left out. Their chords would be
+  // so short that rounding errors decide their directions.
+  constexpr double CLOSE = 1e-6;
+  // A crossing is interpolated between two samples. That is exact for lines. For other curves,
+  // Newton steps improve it.
+  int const numNewtonSteps = curve.degree() == 1 && !curve.isRational() ? 0 : 2;
+  Array<double> all = {parameters.front()};
+  Uv from, to;
+  curve.eval(from, parameters.front());
+  for (std::size_t s = 1; s < parameters.size(); ++s, from = to) {
+    double const start = parameters[s - 1], step = parameters[s] - start;
+    curve.eval(to, parameters[s]);
+    std::size_t const first = all.size();
+    for (int const axis : {0, 1}) {
+      std::span<double const> const knots = axis == 0 ? knotsU : knotsV;
+      auto const [low, high] = std::minmax(from[axis], to[axis]);
+      if (!(low < high)) continue;
+      for (auto k = std::upper_bound(knots.begin(), knots.end(), low); k != knots.end(); ++k) {
+        if (!(*k < high)) break;
+        double t = start + (*k - from[axis]) / (to[axis] - from[axis]) * step;
+        for (int i = 0; i < numNewtonSteps; ++i) {
+          Uv uv, derivative;
+          curve.evalD1(uv, derivative, t);
+          double const next = t + (*k - uv[axis]) / derivative[axis];
+          if (start < next && next < start + step) t = next;
+        }
+        all.push_back(t);
+      }
+    }
+    std::sort(all.begin() + first, all.end());
+    all.push_back(parameters[s]);
+    auto const isClose = [&](double a, double b) { return b - a <= CLOSE * step; };
+    all.erase(std::unique(all.begin() + (first - 1), all.end(), isClose), all.end());
+    all.back() = parameters[s];
+  }
+  parameters.swap(all);
 }
 
 /// Calls visit(length) for the distance between every two successive points.
@@ -50,7 +107,10 @@ double NURBSSurface::measure(Array<double>& parameters, Array<Vec>& points, Arra
   if (isEmpty() || curve.isEmpty()) return 0;
   double const epsilon = domainEpsilon(curve, tolerance) * 0.5;
   auto const countOf = [&](int i) { return curve.surfaceCurveNumSamplesForInterval(i, epsilon); };
-  sampleLength(curve.knots(), range.x, range.y, countOf, parameters);
+  divideRange(curve.knots(), range.x, range.y, countOf, parameters);
+  // A surface has no clear normal at a corner, so samples with normals needn't be there.
+  if (!normals) addKnotCrossings(knotsU(), knotsV(), curve, parameters);
+  halveSteps(parameters);
   points.resize(parameters.size());
   if (normals) normals->resize(parameters.size());
   for (std::size_t i = 0; i < points.size(); ++i) {
@@ -85,7 +145,8 @@ double NURBSSurface::isolineLength(int axis, double start, double end, double to
   if (isEmpty()) return 0;
   auto const countOf = [&](int i) { return numSamplesForInterval(axis, i, tolerance * 0.5); };
   Array<double> parameters;
-  sampleLength(m_net.axes[axis].knots, start, end, countOf, parameters);
+  divideRange(m_net.axes[axis].knots, start, end, countOf, parameters);
+  halveSteps(parameters);
   Array<Vec> points(parameters.size());
   for (std::size_t i = 0; i < points.size(); ++i) evalFixedU(points[i], parameters[i]);
   return lengthOf(points);

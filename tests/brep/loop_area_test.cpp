@@ -78,12 +78,16 @@ struct ClosedCorner : testing::Test {
 };
 
 TEST_F(ClosedCorner, SegmentsRunStraightIntoACollapsedSide) {
-  Face::TrimLoop& loop = addLoop(face, {{1, 0.2}, {0, 0.5}, {1, 0.8}});
-  face.fixClosedCornerLoop();
-  EXPECT_EQ(loop.segment(0)->point(1), Uv(0, 0.2));
-  EXPECT_EQ(loop.segment(1)->point(0), Uv(0, 0.8));
-  EXPECT_EQ(loop.segment(1)->point(1), Uv(1, 0.8));
-  EXPECT_EQ(loop.segment(2)->point(0), Uv(1, 0.8));
+  for (double const width : {1.0, 1e6}) {
+    face.surface()->reparametrize(0, 1, 0, width);
+    Face::TrimLoop& loop = addLoop(face, {{1, 0.2 * width}, {0, 0.5 * width}, {1, 0.8 * width}});
+    face.fixClosedCornerLoop();
+    EXPECT_EQ(loop.segment(0)->point(1), Uv(0, 0.2 * width));
+    EXPECT_EQ(loop.segment(1)->point(0), Uv(0, 0.8 * width));
+    EXPECT_EQ(loop.segment(1)->point(1), Uv(1, 0.8 * width));
+    EXPECT_EQ(loop.segment(2)->point(0), Uv(1, 0.8 * width));
+    face.deleteTrimmingLoop(0);
+  }
 }
 
 TEST_F(ClosedCorner, BentSegmentsAndOtherCornersStay) {

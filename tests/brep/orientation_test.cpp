@@ -146,6 +146,22 @@ TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
   }
 }
 
+TEST_F(Orientation, OnlyRepetitionsAreRemovedHoweverWideTheDomainIs) {
+  for (double const height : {1e-6, 1.0, 1e6}) {
+    setPlane(10);
+    face.surface()->reparametrize(0, 1, 0, height);
+    // two halves of a hole, and a copy of the second one that is 1e-5 beside it in space
+    Face::TrimLoop& loop = *face.createTrimmingLoop();
+    for (auto const& [start, offset] : {std::pair{0.0, 0.0}, {PI, 0.0}, {PI, 1e-6 * height}}) {
+      loop.createSegment()->copy(Curve::createArc({0.5, 0.5 * height + offset}, {0.3, 0},
+                                                  {0, 0.3 * height}, start, start + PI, 0, 1));
+    }
+    loop.deleteEqualSegments();
+    EXPECT_EQ(loop.numSegments(), 2) << height;
+    face.deleteTrimmingLoop(0);
+  }
+}
+
 TEST_F(Orientation, AFlippedFaceKeepsItsPositionAndItsNeighbours) {
   Body body;
   for (int i = 0; i < 3; ++i) addFace(body, makeRectangle({2.0 * i, 0, 0}, {2, 0, 0}, {0, 3, 0}));

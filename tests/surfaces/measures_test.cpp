@@ -40,6 +40,30 @@ TEST(SurfaceMeasures, CurvesHaveTheirLengthOnTheSurface) {
   EXPECT_NEAR(cylinder.arcLengthFixedU(1, 5.5, 1e-5), 4.5, 1e-12);
 }
 
+TEST(SurfaceMeasures, CurvesFollowEachCornerOfASurface) {
+  // 1,000 strips that lead up and down, each of them sqrt(2) wide
+  constexpr int COUNT = 1000;
+  Array<Vec> points;
+  Array<double> knots;
+  Array<int> multiplicities(COUNT + 1, 1);
+  multiplicities.front() = multiplicities.back() = 2;
+  for (int i = 0; i <= COUNT; ++i) knots.push_back(double(i) / COUNT);
+  for (int y : {0, 1}) {
+    for (int i = 0; i <= COUNT; ++i) points.emplace_back(i, y, i % 2);
+  }
+  Surface const pleats(1, 1, points, {}, knots, multiplicities, {0, 1}, {2, 2}, 0);
+  double const length = COUNT * std::numbers::sqrt2;
+  DomainCurve const line = DomainCurve::createLine({0, 0}, {1, 0}, 0, 1);
+  EXPECT_NEAR(pleats.arcLength(line, 0.01), length, 1e-6);
+  EXPECT_NEAR(pleats.arcLength(line, 0.25, 0.5, 0.01), length / 4, 1e-6);
+  DomainCurve const polyline =
+      DomainCurve::createPolyLine(Array<Vec2<double>>{{1, 0}, {0.3, 0}, {0, 0}}, 0, 1);
+  EXPECT_NEAR(pleats.arcLength(polyline, 0.01), length, 1e-6);
+  // a curve of degree 2 along the same line
+  DomainCurve const curve(2, Array<Vec2<double>>{{0, 0}, {0.3, 0}, {1, 0}}, {}, {0, 1}, {3, 3});
+  EXPECT_NEAR(pleats.arcLength(curve, 0.01), length, 0.02 * length);
+}
+
 TEST(SurfaceMeasures, AnEmptyRangeHasNoLength) {
   Surface const plane = makePatch({}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0});
   DomainCurve const line = DomainCurve::createLine({0, 0}, {1, 0}, 0, 1);

@@ -29,6 +29,7 @@
 #include "shapekernel/brep/sewing/face_copies.h"
 #include "shapekernel/brep/sewing/passing_segments.h"
 #include "shapekernel/brep/sewing/segment_pairs.h"
+#include "shapekernel/brep/surface_samples.h"
 #include "shapekernel/foundation/disjoint_sets.h"
 #include "shapekernel/foundation/no_id.h"
 
@@ -38,26 +39,31 @@ namespace {
 
 using Segment = Face::TrimLoopSegment;
 
-/// Returns whether two segments of one face are the same curve in its domain. `accuracy` is a
-/// distance in space.
-bool coincideInDomain(Segment const& a, Segment const& b, double accuracy) {
-  Face::Surface const& surface = *a.surface();
-  double const epsilon = surface.domainEpsilon(surface.boundingBox2D(), accuracy);
-  Vec2<double> starts[2], ends[2];
-  a.boundaryPoints2D(starts[0], ends[0]);
-  b.boundaryPoints2D(starts[1], ends[1]);
-  for (Vec2<double> const& end : {starts[0], ends[0]}) {
-    if (!isWithin(end, starts[1], epsilon) && !isWithin(end, ends[1], epsilon)) return false;
+/// Returns whether two segments of one face, which are the same edge in space, also lie on each
+/// other within the face. That is the case for the long sides of a very narrow face, but not for
+/// the two sides of a seam.
+///
+/// Compares three points of one segment with the closest ones on the other. On a narrow face the
+/// way across the face is as short as the direct distance. From one side of a seam to the other, it
+/// leads all around the face. Both are lengths in space, so the scale of the domain doesn't matter.
+bool coincideOnFace(Face::CheckAdjacencyData const& a, Face::CheckAdjacencyData const& b,
+                    double unit) {
+  double const accuracy = lengths::AMBIGUOUS_EDGES * unit;
+  Face::Surface const& surface = *a.surface;
+  for (std::size_t const quarter : {2, 1, 3}) {
+    std::size_t const i = quarter * (a.samplePoints.size() - 1) / 4;
+    Vec3<double> const& point = a.samplePoints[i];
+    double t = findOnSamples(b.samplePoints, b.sampleParameters, point).parameter;
+    Vec2<double> from, to;
+    Vec3<double> closest;
+    surface.findParameter(t, to, closest, point, *b.curve, 0.01 * accuracy, 0.01 * accuracy, true);
+    a.curve->eval(from, a.sampleParameters[i]);
+    double const gap = (closest - point).length();
+    double const way = surface.arcLength(Face::DomainCurve::createLine(from, to, 0, 1), accuracy);
+    constexpr double ROUNDING = 1e-3;
+    if (way > accuracy || way > 2 * gap + ROUNDING * accuracy) return false;
   }
-  Array<double> parameters;
-  Array<Vec2<double>> points;
-  if (a.arcLength(parameters, points, epsilon) < epsilon) return true;
-  return std::all_of(points.begin() + 1, points.end() - 1, [&](Vec2<double> const& p) {
-    double t = 0;
-    Vec2<double> closest;
-    b.findParameter(t, closest, p, epsilon / 2, epsilon / 2, false);
-    return isWithin(closest, p, epsilon);
-  });
+  return true;
 }
 
 /// Returns how far the ends of two curves are apart: the larger of the two distances. The ends are
@@ -163,8 +169,7 @@ class NeighborSearch {
                                m_adjacencyTolerance, sqrDeviation, adjacency::NUM_SAMPLES);
       bool const isOnOneFace = m_segments.faces[pair.a] == m_segments.faces[pair.b];
       if (adjacency != adjacency::DIFFERENT &&
-          !(isOnOneFace && coincideInDomain(*m_segments.all[pair.a], *m_segments.all[pair.b],
-                                            lengths::AMBIGUOUS_EDGES * m_unit))) {
+          !(isOnOneFace && coincideOnFace(samplesOf(pair.a), samplesOf(pair.b), m_unit))) {
         if (std::sqrt(sqrDeviation) <= ROUNDING * m_unit) sqrDeviation = 0;
         // Opposite edges of a narrow strip can be close to each other as well. So only edges in
         // practically the same position count as a seam.

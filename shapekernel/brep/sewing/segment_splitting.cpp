@@ -193,14 +193,12 @@ class SplitSearch {
   /// Splits the chosen segments. Returns whether there were any.
   bool split() {
     m_splits.sort();
-    // The points of a segment follow each other in the order of their parameters. After each split,
-    // the next one falls into the rest of the segment, which splitSegment returns.
-    Segment const* segment = nullptr;
-    Segment* rest = nullptr;
-    for (unsigned int i = 0; i < m_splits.numPoints(); ++i) {
-      SplitPoint const& at = m_splits.point(i);
-      if (at.segment != segment) segment = rest = at.segment;
-      if (rest) rest = rest->trimmingLoop()->splitSegment(rest, at.t);
+    // The points of a segment now follow each other in the order of their parameters.
+    for (unsigned int first = 0, last; first < m_splits.numPoints(); first = last) {
+      Segment* const segment = m_splits.point(first).segment;
+      last = first + 1;
+      while (last < m_splits.numPoints() && m_splits.point(last).segment == segment) ++last;
+      split(segment, first, last);
     }
     return m_splits.numPoints() > 0;
   }
@@ -211,6 +209,20 @@ class SplitSearch {
     double distance;     // distance between the point and the segment
     SplitPoint split;    // position on the segment that is closest to the point
   };
+
+  /// Splits a segment at the points from `first` to `last - 1` of m_splits, and begins with the one
+  /// in the middle. Each split copies the curve. If a long polyline were split from its start to
+  /// its end, nearly all of it would be copied each time.
+  void split(SmartPtr<Segment> const& segment, unsigned int first, unsigned int last) {
+    if (first == last || !segment->trimmingLoop()) return;
+    unsigned int const middle = first + (last - first) / 2;
+    SmartPtr<Segment> const rest =
+        segment->trimmingLoop()->splitSegment(segment.get(), m_splits.point(middle).t);
+    // If the segment couldn't be split there, it is still whole. Then the points after the middle
+    // come first, because `segment` remains the piece before each split.
+    split(rest ? rest : segment, middle + 1, last);
+    split(segment, first, middle);
+  }
 
   void search(Segment& segment) {
     CurveSamples const samples = sampleSegment(segment, m_sampleTolerance);
