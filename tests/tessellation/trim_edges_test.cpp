@@ -154,6 +154,22 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
   }
 }
 
+TEST(BodyTessellator, ALoopJustBesideASideOfItsDomainTearsNothing) {
+  for (double const miss : {1e-5, 3e-5, 1e-4, 1e-3}) {
+    Body outside = makeCylinder(20, 30);
+    outside.face(0)->surface()->trimRangeV(miss, 30 - miss);
+    Body inside = makeBox();
+    inside.face(5)->surface()->copy(
+        NURBSSurface::createPlane({0, 0, 30}, {1, 0, 0}, {0, 1, 0}, 0, 10, -miss, 20));
+    for (auto const& [body, volume] : {std::pair(&outside, 12000 * pi), std::pair(&inside, 6e3)}) {
+      linkEdges(*body, 1e-4);
+      MeshFacts const facts(*tessellate(*body).global);
+      EXPECT_EQ(facts.numOpenEdges, 0u) << miss;
+      EXPECT_NEAR(facts.volume, volume, 0.01 * volume) << miss;
+    }
+  }
+}
+
 TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   // Two squares with a common side. The lower square has an additional corner on this side, which
   // is 1e-9 away from the straight line. The third face is the thin triangle between this corner
