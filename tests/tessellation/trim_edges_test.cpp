@@ -157,7 +157,11 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
 TEST(BodyTessellator, ALoopJustBesideASideOfItsDomainTearsNothing) {
   for (double const miss : {1e-5, 3e-5, 1e-4, 1e-3}) {
     Body outside = makeCylinder(20, 30);
-    outside.face(0)->surface()->trimRangeV(miss, 30 - miss);
+    Body::Face& wall = *outside.face(0);
+    wall.surface()->reparametrize(0, 1000, 0, 1);
+    wall.deleteTrimmingLoop(0);
+    addRectangle(wall, {0, 0}, {1000, 1});
+    wall.surface()->trimRange(miss, 1000 - miss, miss, 1 - miss);
     Body inside = makeBox();
     inside.face(5)->surface()->copy(
         NURBSSurface::createPlane({0, 0, 30}, {1, 0, 0}, {0, 1, 0}, 0, 10, -miss, 20));
