@@ -39,7 +39,6 @@ BodyTessellator::~BodyTessellator() = default;
 
 void BodyTessellator::init() {
   auto const numFaces = static_cast<unsigned int>(m_body->numFaces());
-  m_faceDomainBoxes.resize(numFaces);
   m_arePlainGrids.resize(numFaces);
   m_faceConfigs.assign(numFaces, m_config);
   for (auto const& [face, config] : *m_faceConfigMap) {

@@ -568,8 +568,6 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
 
   // Lists with one element for each face.
   mutable std::vector<TessellatorConfig> m_faceConfigs;
-  // For each face, the box in the domain that its sample lines cover.
-  mutable std::vector<BoundingBox<Vec2<double>>> m_faceDomainBoxes;
   mutable std::vector<unsigned char> m_arePlainGrids;
   /// The id of the group that a surface belongs to. The faces of a group have equal configurations.
   /// Surface rows end at the border of a group.

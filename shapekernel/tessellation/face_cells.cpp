@@ -167,12 +167,6 @@ void BodyTessellator::addQuads(Array<Vec3<unsigned int>>& triangles,
 }
 
 bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>& triangles) const {
-  // The outermost cells are larger than the domain, so triangles are limited to the domain here.
-  BoundingBox<Uv> window(data.clipPoints[0], data.clipPoints[2]);
-  for (int axis : {0, 1}) {
-    window.min[axis] = std::max(window.min[axis], data.domainBox.min[axis]);
-    window.max[axis] = std::min(window.max[axis], data.domainBox.max[axis]);
-  }
   // Creates domain points for the points that the triangulation has added where segments cross.
   DelaunayMesh& mesh = data.delaunay;
   for (auto vertex = mesh.vertexStart(); !vertex.stop(); ++vertex) {
@@ -190,14 +184,7 @@ bool BodyTessellator::addTriangles(FaceTessData& data, Array<Vec3<unsigned int>>
     BoundingBox<Uv> box;
     for (int k = 0; k < 3; ++k) {
       corners[k] = data.clipPointIndices[corners[k]];
-      Uv const uv = data.domainPoints[corners[k]];
-      Uv const clamped(std::clamp(uv.x, window.min.x, std::max(window.min.x, window.max.x)),
-                       std::clamp(uv.y, window.min.y, std::max(window.min.y, window.max.y)));
-      // Moves a corner that lies outside the domain onto its border. Only samples of trim segments
-      // stay where they are, because trim segments may run slightly outside the domain.
-      bool const isSample = data.domainPointSources[corners[k]].sample;
-      if (clamped != uv && !isSample) corners[k] = data.domainPointAt(clamped);
-      box.extend(clamped);
+      box.extend(data.domainPoints[corners[k]]);
     }
     Uv const size = box.max - box.min;
     if (size.x > data.domainEpsilon && size.y > data.domainEpsilon) triangles.push_back(corners);

@@ -82,9 +82,8 @@ void BodyTessellator::FaceTessData::begin(Body::Face const* ofFace,
   linesV = surface->sampleSlotV(0);
   domainEpsilon = domainTolerance(*surface, withConfig);
   faceIndex = tessellator->m_body->faceIdx(face);
-  bool const isInRun = faceIndex < tessellator->m_faceDomainBoxes.size();
+  bool const isInRun = faceIndex < tessellator->m_arePlainGrids.size();
   isPlainGrid = isInRun && tessellator->m_arePlainGrids[faceIndex];
-  domainBox = isInRun ? tessellator->m_faceDomainBoxes[faceIndex] : BoundingBox<Uv>();
   mesh = nullptr;
 
   domainPoints.clear();

@@ -81,9 +81,6 @@ class BodyTessellator::FaceTessData {
   unsigned int faceIndex = 0;
   // True if the mesh consists of whole cells, because no trim segment or UV cut divides one.
   bool isPlainGrid = false;
-  // The part of the domain that the sample lines cover. It is measured before the outermost lines
-  // are moved outward for the triangulation. Corners of triangles are limited to this box.
-  BoundingBox<Uv> domainBox;
   RawMesh* mesh = nullptr;  // receives the result; empty until then
 
   // The domain points, and for each of them where it comes from.

@@ -216,19 +216,22 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
   SegmentSamples& others = neighbor->sampleSlot(0);
   if (samples.size() != others.size()) return;
   bool const isSameLoop = segment->trimmingLoop() == neighbor->trimmingLoop();
+  // A gap in a seam counts as narrow if a mesh within maxDist needn't show it.
+  double const maxDist = m_config.maxDist(), unit = unitForMesh(*m_body, maxDist);
+  double const widestGap =
+      std::max(maxDist < TessellatorConfig::UNLIMITED ? maxDist : 0, lengths::SIDE_GAP * unit);
   for (std::size_t i = 0; i < samples.size(); ++i) {
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
     if (isSameLoop) {
       // Samples a and b lie on the two sides of a seam, where a closed surface meets itself. They
-      // keep separate points, except in two cases: there is a tiny gap between them, or the surface
-      // halfway between their domain points is close to both, as at the pole of a ball.
+      // keep separate points, except in two cases: there is a narrow gap between them, or the
+      // surface halfway between their domain points is close to both, as at the pole of a ball.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
       bool const isGap = Vec3<float>(a.point()) != Vec3<float>(b.point()) &&
-                         isOnePoint(a.point(), b.point(), m_config.pointEpsilon());
-      double const unit = unitForMesh(*m_body, m_config.maxDist());
+                         isOnePoint(a.point(), b.point(), widestGap);
       if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit) continue;
     }
     b.setPointAkku(a.pointAkku());

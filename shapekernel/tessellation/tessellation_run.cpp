@@ -100,11 +100,10 @@ void snapLines(Surface const& surface, TessellatorConfig const& config) {
   }
 }
 
-/// Makes the sample lines of a periodic surface cover all of a face. Returns the box that the lines
-/// of the surface cover.
-Box extendLines(Face const& face, TessellatorConfig const& config) {
+/// Makes the sample lines of a periodic surface cover all of a face.
+void extendLines(Face const& face, TessellatorConfig const& config) {
   Surface const& surface = *face.surface();
-  if (!hasLines(surface)) return {};
+  if (!hasLines(surface)) return;
   auto const [u, v] = sampleLines(surface);
   if (surface.isPeriodicU() || surface.isPeriodicV()) {
     Box const box = domainOf(face);
@@ -117,7 +116,6 @@ Box extendLines(Face const& face, TessellatorConfig const& config) {
       addPeriods(*v, surface.periodV(), box.min.y, box.max.y, margin, raster);
     }
   }
-  return {{u->front(), v->front()}, {u->back(), v->back()}};
 }
 
 /// Moves the outermost sample lines of each surface outward while its faces are triangulated, and
@@ -202,9 +200,8 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   if (!getAdaptiveParamsOfSurfaces(pool, ADAPTIVE_SAMPLES | ARC_LENGTH_SAMPLES)) return false;
   stage.runSilently(surfaces.numSurfaces(), [&](std::size_t s) {
     snapLines(surfaces.surface(s), m_config);
-    surfaces.forEachFace(s, [&](unsigned int f) {
-      m_faceDomainBoxes[f].extend(extendLines(*m_body->face(static_cast<int>(f)), m_config));
-    });
+    surfaces.forEachFace(
+        s, [&](unsigned int f) { extendLines(*m_body->face(static_cast<int>(f)), m_config); });
   });
   SegmentPairs const pairs = findPairs(stage);
   if (stage.isCancelled() || !sampleSegments(pairs, stage)) return false;
