@@ -10,6 +10,7 @@
 #include <span>
 
 #include "shapekernel/foundation/small_array.h"
+#include "shapekernel/tessellation/row_corners.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {
@@ -180,17 +181,18 @@ class BodyTessellator::SampleSelection {
     Indices const breaks =
         splitAtBreaks ? findBreaks(m_row, count, m_tessellator.m_config.minConsideredCurvature())
                       : Indices{0, count};
+    if (splitAtBreaks) m_corners = cornerSamples(m_row);
+    m_isPolygonal = !m_corners.empty() && std::ranges::all_of(m_row, isPolyline);
     for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
       // Selects the samples between this break (a place where the curvature changes strongly) and
       // the next one. `end` is the last fine sample before the next break. It is always selected,
       // so that no chord leads from the inside of one section into the next.
-      int const first = breaks[b], end = breaks[b + 1] - 1;
-      double const longest = longestBetween(first, end);
-      if (longest > 0) {
-        // Without curvatures, nothing is known about the shape, and each chord is tested.
-        ArcShape const shape =
-            splitAtBreaks ? shapeOf(first, end) : ArcShape{.isFlat = false, .isUniform = false};
-        walk(first, end, numSteps(first, end, shape), shape.isFlat);
+      int const end = breaks[b + 1] - 1;
+      for (int first = breaks[b]; first < end;) {
+        int const next = nextCorner(first, end);
+        selectBetween(first, next, splitAtBreaks);
+        if (next > m_indices.back()) m_indices.push_back(next);
+        first = next;
       }
       if (end > m_indices.back()) m_indices.push_back(end);
     }
@@ -214,6 +216,69 @@ class BodyTessellator::SampleSelection {
     bool isFlat = true;
     bool isUniform = true;  // true if the curvature changes little along the arc
   };
+
+  /// Selects the samples inside of an arc.
+  void selectBetween(int first, int end, bool knowsCurvatures) {
+    if (!(longestBetween(first, end) > 0)) return;
+    // Without curvatures, nothing is known about the shape, and each chord is tested. Curvatures
+    // don't show corners that are too flat to end a chord there.
+    ArcShape const shape = knowsCurvatures && (m_isPolygonal || !hasCorner(first, end))
+                               ? shapeOf(first, end)
+                               : ArcShape{.isFlat = false, .isUniform = false};
+    walk(first, end, numSteps(first, end, shape), shape.isFlat);
+  }
+
+  bool hasCorner(int first, int end) const {
+    auto const next = std::ranges::upper_bound(m_corners, first);
+    return next != m_corners.end() && *next < end;
+  }
+
+  /// Returns the fine sample at which the next arc ends: the farthest corner that a chord from
+  /// `first` can reach. If it reaches no corner, the arc ends at the next one, or at `end`.
+  int nextCorner(int first, int end) const {
+    if (!hasCorner(first, end)) return end;
+    int const reach = reachFrom(first, end, 1);
+    if (reach == end) return end;
+    auto const next = std::ranges::upper_bound(m_corners, first);
+    auto const beyond = std::upper_bound(next, m_corners.end(), reach);
+    if (m_isPolygonal) return beyond == next ? *next : beyond[-1];
+    for (auto corner = beyond; corner != next;) {
+      if (isSharp(first, *--corner, end)) return *corner;
+    }
+    for (auto corner = beyond; corner != m_corners.end() && *corner < end; ++corner) {
+      if (isSharp(first, *corner, end)) return *corner;
+    }
+    return end;
+  }
+
+  /// True when a chord across a corner would cut off a relevant part of it. Chords of the length
+  /// that the limits allow for the arc behind the corner are tested.
+  bool isSharp(int first, int corner, int end) const {
+    constexpr double RELEVANT = 0.25, NEAR = 1.0 / 8;
+    int const reach = reachFrom(corner, end, m_stride);
+    for (WalkedLine const& line : m_lines) {
+      double const most =
+          std::min(line.lengthBetween(first, corner), line.lengthBetween(corner, reach));
+      // A corner is cut off in proportion to the length of the chord. A smooth bend is much closer
+      // to a short chord.
+      auto const cut = [&](double length) {
+        auto const& walked = line.walked;
+        auto const from = std::lower_bound(walked.begin() + first, walked.begin() + corner,
+                                           walked[corner] - length);
+        auto const to = std::upper_bound(walked.begin() + corner, walked.begin() + reach,
+                                         walked[corner] + length);
+        Vec3<double> const start = line.line.points[from - walked.begin()];
+        Vec3<double> const chord = line.line.points[to - walked.begin()] - start;
+        Vec3<double> offset = line.line.points[corner] - start;
+        double const sqrLength = chord.squaredLength();
+        if (sqrLength > 0) offset -= chord * std::clamp(offset.dot(chord) / sqrLength, 0.0, 1.0);
+        return offset.length();
+      };
+      double const least = RELEVANT * m_config.maxDist();
+      if (cut(most) > least && cut(NEAR * most) > NEAR * least) return true;
+    }
+    return false;
+  }
 
   double longestBetween(int from, int to) const {
     double longest = 0;
@@ -279,8 +344,9 @@ class BodyTessellator::SampleSelection {
     while (last < end) {
       int planned = stepFrom(last, end, countedFrom, number * evenStep(last, end, step));
       if (planned == last) {
-        // The next fine sample is farther away than a step. Goes as far as a chord can reach.
-        planned = reachFrom(last, end, m_stride);
+        // The next fine sample is farther away than a step. Goes as far as a chord can reach, but
+        // not past a corner.
+        planned = m_isPolygonal ? last + 1 : reachFrom(last, end, m_stride);
         if (planned == end) break;
       }
       int const accepted = isFlat ? planned : accept(last, planned);
@@ -366,6 +432,9 @@ class BodyTessellator::SampleSelection {
   int m_stride;
   std::vector<WalkedLine> m_lines;
   Indices m_indices = {0};
+  std::vector<int> m_corners;  // indices of the fine samples at which the surfaces have corners
+  // True if all lines of the row are straight between corners.
+  bool m_isPolygonal = false;
 };
 
 void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,

@@ -574,6 +574,10 @@ void findLongLines(BodyTessellator::SurfaceArrayTessData& data) {
   data.rows = representativeLines(s, data.params, linesAt(s, /*withMiddles*/ true), true);
 }
 
+Array<double> linesAtKnots(BodyTessellator::SurfaceArrayTessData const& data) {
+  return linesAt(Sampled(data), /*withMiddles*/ false);
+}
+
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
   Sampled const s(data);
   data.tessData.resize(data.rows.size());
@@ -602,7 +606,11 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ro
     if (s.isStraight()) step = data.params.size();
     if (looksForChanges) step = 1;
 
-    data.rows = representativeLines(s, data.params, data.rows, !withNormals);
+    // Where lines are straight between knots, they have so few fine samples that all can be kept.
+    constexpr std::size_t MOST_POINTS = 1 << 18;
+    if (!s.isStraight() || data.rows.size() * data.params.size() > MOST_POINTS) {
+      data.rows = representativeLines(s, data.params, data.rows, !withNormals);
+    }
     evaluateLines(data);
     for (std::size_t r = 0; r < data.rows.size(); ++r) {
       sampleBends(data.tessData[r], s, data.params, data.rows[r], step, withNormals);

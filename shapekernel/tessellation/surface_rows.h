@@ -119,6 +119,10 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
 /// the most bent. The fine parameters of the surface must have been computed before.
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
 
+/// Returns the lines at the knots of a surface across the sampling direction, or one line if all
+/// lines have the same shape.
+Array<double> linesAtKnots(BodyTessellator::SurfaceArrayTessData const& data);
+
 /// Evaluates all lines of a surface at its fine parameters: the points and the distances between
 /// them.
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data);
