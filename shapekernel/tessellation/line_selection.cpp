@@ -10,6 +10,7 @@
 #include <span>
 
 #include "shapekernel/foundation/small_array.h"
+#include "shapekernel/spatial/point_distances.h"
 #include "shapekernel/tessellation/row_corners.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
@@ -182,7 +183,9 @@ class BodyTessellator::SampleSelection {
         splitAtBreaks ? findBreaks(m_row, count, m_tessellator.m_config.minConsideredCurvature())
                       : Indices{0, count};
     if (splitAtBreaks) m_corners = cornerSamples(m_row);
-    m_isPolygonal = !m_corners.empty() && std::ranges::all_of(m_row, isPolyline);
+    m_isPolygonal = !m_corners.empty() && std::ranges::all_of(m_row, [](Element const& e) {
+      return isPolygonal(*e.surface, e.alongV);
+    });
     for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
       // Selects the samples between this break (a place where the curvature changes strongly) and
       // the next one. `end` is the last fine sample before the next break. It is always selected,
@@ -208,6 +211,15 @@ class BodyTessellator::SampleSelection {
       std::partial_sum(l.distances.begin(), l.distances.end(), walked.begin() + 1);
     }
     double lengthBetween(int from, int to) const { return walked[to] - walked[from]; }
+    /// Returns the distance of a corner from a chord that starts and ends `length` away from it,
+    /// but not before `first` or after `last`.
+    double cut(int first, int corner, int last, double length) const {
+      auto const at = walked.begin();
+      auto const start = std::lower_bound(at + first, at + corner, walked[corner] - length) - at;
+      auto const end = std::upper_bound(at + corner, at + last, walked[corner] + length) - at;
+      return std::sqrt(math::squaredDistancePointSegment(line.points[corner], line.points[start],
+                                                         line.points[end]));
+    }
   };
 
   /// The shape of an arc between two fine samples.
@@ -241,7 +253,7 @@ class BodyTessellator::SampleSelection {
     if (reach == end) return end;
     auto const next = std::ranges::upper_bound(m_corners, first);
     auto const beyond = std::upper_bound(next, m_corners.end(), reach);
-    if (m_isPolygonal) return beyond == next ? *next : beyond[-1];
+    if (m_isPolygonal) return beyond == next ? *next : endOfChord(first, reach, end, beyond[-1]);
     for (auto corner = beyond; corner != next;) {
       if (isSharp(first, *--corner, end)) return *corner;
     }
@@ -251,33 +263,41 @@ class BodyTessellator::SampleSelection {
     return end;
   }
 
+  /// Returns where a chord from `first` on a polygonal row ends: at `corner`, the last one within
+  /// its reach, or at one of the fine samples around it if the next chord reaches farther from
+  /// there.
+  int endOfChord(int first, int reach, int end, int corner) const {
+    constexpr int MOST_TRIED = 8;
+    // A chord that doesn't end at a corner cuts corners off, so it must be worth it.
+    constexpr double LEAST_GAIN = 1.25;
+    int best = corner, farthest = reachFrom(corner, end, 1);
+    for (int i = reach; i > std::max(first, reach - MOST_TRIED) && farthest < end; --i) {
+      int const next = reachFrom(i, end, 1);
+      double const gain = std::ranges::binary_search(m_corners, i) ? 1 : LEAST_GAIN;
+      if (next - first > gain * (farthest - first) && reachFrom(first, i, 1) == i) {
+        farthest = next;
+        best = i;
+      }
+    }
+    return best;
+  }
+
   /// True when a chord across a corner would cut off a relevant part of it. Chords of the length
   /// that the limits allow for the arc behind the corner are tested.
   bool isSharp(int first, int corner, int end) const {
-    constexpr double RELEVANT = 0.25, NEAR = 1.0 / 8;
+    // A corner is relevant if a chord misses it by this fraction of the distance limit.
+    constexpr double RELEVANT = 0.25;
+    // The corner must also miss a chord that is shorter by this factor, in proportion. A smooth
+    // bend is much closer to a short chord.
+    constexpr double SHORT = 0.125;
+    double const least = RELEVANT * m_config.maxDist();
     int const reach = reachFrom(corner, end, m_stride);
-    for (WalkedLine const& line : m_lines) {
-      double const most =
+    return std::ranges::any_of(m_lines, [&](WalkedLine const& line) {
+      double const length =
           std::min(line.lengthBetween(first, corner), line.lengthBetween(corner, reach));
-      // A corner is cut off in proportion to the length of the chord. A smooth bend is much closer
-      // to a short chord.
-      auto const cut = [&](double length) {
-        auto const& walked = line.walked;
-        auto const from = std::lower_bound(walked.begin() + first, walked.begin() + corner,
-                                           walked[corner] - length);
-        auto const to = std::upper_bound(walked.begin() + corner, walked.begin() + reach,
-                                         walked[corner] + length);
-        Vec3<double> const start = line.line.points[from - walked.begin()];
-        Vec3<double> const chord = line.line.points[to - walked.begin()] - start;
-        Vec3<double> offset = line.line.points[corner] - start;
-        double const sqrLength = chord.squaredLength();
-        if (sqrLength > 0) offset -= chord * std::clamp(offset.dot(chord) / sqrLength, 0.0, 1.0);
-        return offset.length();
-      };
-      double const least = RELEVANT * m_config.maxDist();
-      if (cut(most) > least && cut(NEAR * most) > NEAR * least) return true;
-    }
-    return false;
+      return line.cut(first, corner, reach, length) > least &&
+             line.cut(first, corner, reach, SHORT * length) > SHORT * least;
+    });
   }
 
   double longestBetween(int from, int to) const {

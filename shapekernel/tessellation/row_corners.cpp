@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapekernel/brep/side.h"
+
 namespace pxg::geometry {
 
 namespace {
 
 using Element = BodyTessellator::SurfaceArrayTessData;
 using Row = std::list<Element>;
+
+std::span<double const> cornersOf(Element const& e) {
+  Vec2<double> const domain = e.alongV ? e.surface->domainRangeV() : e.surface->domainRangeU();
+  return cornersBetween(*e.surface, e.alongV, domain.x, domain.y);
+}
 
 /// Returns how far apart two fine samples are on the middle line of a surface.
 double stepLength(Element const& e, std::size_t from) {
@@ -36,17 +43,25 @@ double placeOf(Element const& e, double param) {
 
 }  // namespace
 
-bool isPolyline(Element const& data) {
-  return (data.alongV ? data.surface->degreeV() : data.surface->degreeU()) == 1;
+bool isPolygonalRow(std::span<RowMember const> row, bool alongV, TessellatorConfig const& config) {
+  return config.maxLength() >= TessellatorConfig::UNLIMITED && !limitsNormals(config) &&
+         std::ranges::all_of(row, [&](RowMember const& member) {
+           return isPolygonal(*member.surface, alongV != side::isCrossed(member.orientation));
+         });
 }
 
-std::span<double const> cornersOf(Element const& data) {
-  if (isPolyline(data)) {
-    std::span<double const> const knots =
-        data.alongV ? data.surface->knotsV() : data.surface->knotsU();
-    return knots.subspan(1, knots.size() - 2);
+std::span<double const> cornersBetween(Face::Surface const& surface, bool alongV, double start,
+                                       double end) {
+  std::span<double const> corners;
+  if (isPolygonal(surface, alongV)) {
+    corners = alongV ? surface.knotsV() : surface.knotsU();
+  } else {
+    corners = alongV ? surface.g1DiscontinuitiesV() : surface.g1DiscontinuitiesU();
   }
-  return data.alongV ? data.surface->g1DiscontinuitiesV() : data.surface->g1DiscontinuitiesU();
+  // A line that was projected from a neighbour can miss its corner by a rounding error.
+  double const rounding = 1e-9 * (end - start);
+  auto const first = std::ranges::upper_bound(corners, start + rounding);
+  return {first, std::lower_bound(first, corners.end(), end - rounding)};
 }
 
 std::vector<RowCorner> insertCorners(Row& row, double tolerance) {
@@ -114,14 +129,13 @@ std::vector<int> cornerSamples(Row const& row) {
 
 Array<double> divideAtCorners(Element const& data, Array<double> const& lines,
                               std::span<unsigned char const> parts) {
-  std::span<double const> const corners = cornersOf(data);
+  bool const hasStraightLines = isPolygonal(*data.surface, data.alongV);
   Array<double> divided = {lines.front()};
   for (std::size_t i = 0; i + 1 < lines.size(); ++i) {
     double const start = lines[i], end = lines[i + 1];
     int const count = parts[i];
-    auto const first = std::ranges::upper_bound(corners, start);
-    auto const behind = std::lower_bound(first, corners.end(), end);
-    int const numCorners = static_cast<int>(behind - first);
+    std::span<double const> const corners = cornersBetween(*data.surface, data.alongV, start, end);
+    int const numCorners = static_cast<int>(corners.size());
     auto const addEvenly = [&](double from, double to, int numParts) {
       for (int k = 1; k < numParts; ++k) divided.push_back(from + k * (to - from) / numParts);
     };
@@ -129,22 +143,24 @@ Array<double> divideAtCorners(Element const& data, Array<double> const& lines,
       addEvenly(start, end, count);
     } else if (numCorners >= count) {
       // Takes the corners next to the ends of equal parts.
-      auto next = first;
+      int next = 0;
       for (int k = 1; k < count; ++k) {
         double const wanted = start + k * (end - start) / count;
-        auto const latest = behind - (count - k);  // leaves a corner for each of the others
-        while (next < latest && std::abs(next[1] - wanted) <= std::abs(*next - wanted)) ++next;
-        divided.push_back(*next++);
+        int const latest = numCorners - (count - k);  // leaves a corner for each of the others
+        while (next < latest &&
+               std::abs(corners[next + 1] - wanted) <= std::abs(corners[next] - wanted)) {
+          ++next;
+        }
+        divided.push_back(corners[next++]);
       }
     } else {
       double from = start;
-      for (auto corner = first;; ++corner) {
-        double const to = corner == behind ? end : *corner;
-        if (!isPolyline(data)) {
+      for (int k = 0; k <= numCorners; ++k) {
+        double const to = k == numCorners ? end : corners[k];
+        if (!hasStraightLines) {
           addEvenly(from, to, static_cast<int>(std::lround(count * (to - from) / (end - start))));
         }
-        if (corner == behind) break;
-        divided.push_back(to);
+        if (k < numCorners) divided.push_back(to);
         from = to;
       }
     }

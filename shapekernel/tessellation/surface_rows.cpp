@@ -574,8 +574,17 @@ void findLongLines(BodyTessellator::SurfaceArrayTessData& data) {
   data.rows = representativeLines(s, data.params, linesAt(s, /*withMiddles*/ true), true);
 }
 
-Array<double> linesAtKnots(BodyTessellator::SurfaceArrayTessData const& data) {
-  return linesAt(Sampled(data), /*withMiddles*/ false);
+void sampleBetweenKnots(BodyTessellator::SurfaceArrayTessData& data, int numSteps) {
+  Sampled const s(data);
+  std::span<double const> const knots = s.knots();
+  data.rows = linesAt(s, /*withMiddles*/ false);
+  data.params.clear();
+  for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
+    for (int k = 0; k < numSteps; ++k) {
+      data.params.push_back(knots[i] + k * (knots[i + 1] - knots[i]) / numSteps);
+    }
+  }
+  data.params.push_back(knots.back());
 }
 
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
@@ -606,11 +615,7 @@ void BodyTessellator::computeSurfaceTessData(std::list<SurfaceArrayTessData>& ro
     if (s.isStraight()) step = data.params.size();
     if (looksForChanges) step = 1;
 
-    // Where lines are straight between knots, they have so few fine samples that all can be kept.
-    constexpr std::size_t MOST_POINTS = 1 << 18;
-    if (!s.isStraight() || data.rows.size() * data.params.size() > MOST_POINTS) {
-      data.rows = representativeLines(s, data.params, data.rows, !withNormals);
-    }
+    data.rows = representativeLines(s, data.params, data.rows, !withNormals);
     evaluateLines(data);
     for (std::size_t r = 0; r < data.rows.size(); ++r) {
       sampleBends(data.tessData[r], s, data.params, data.rows[r], step, withNormals);

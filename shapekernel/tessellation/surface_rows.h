@@ -62,7 +62,9 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  int numHalvings;  // how often maxDist of the configuration is halved before sampling
+  // How often maxDist of the configuration is halved before sampling. If the lines of the surfaces
+  // are straight between knots, it is halved once less (see sampleRow).
+  int numHalvings;
   SmallArray<RowMember, 1> members;
 };
 
@@ -119,9 +121,9 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
 /// the most bent. The fine parameters of the surface must have been computed before.
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
 
-/// Returns the lines at the knots of a surface across the sampling direction, or one line if all
-/// lines have the same shape.
-Array<double> linesAtKnots(BodyTessellator::SurfaceArrayTessData const& data);
+/// Sets the fine parameters of a surface whose lines are straight between knots: each interval
+/// between knots gets the same number of steps.
+void sampleBetweenKnots(BodyTessellator::SurfaceArrayTessData& data, int numSteps);
 
 /// Evaluates all lines of a surface at its fine parameters: the points and the distances between
 /// them.
