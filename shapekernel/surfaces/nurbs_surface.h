@@ -490,8 +490,7 @@ class SHAPEKERNEL_EXPORT NURBSSurface : public ParametricSurface<Vec4<double>>,
   void knotTangentsU(Vec& before, Vec& after, int knot, int row) const;
   void knotTangentsV(Vec& before, Vec& after, int column, int knot) const;
   // Return the inner knots at which the direction of a row of control points jumps by more than
-  // nurbsG1MaxAngle. Only as many rows are checked as the other direction has knots, so a jump in
-  // the last rows can be missed.
+  // nurbsG1MaxAngle.
   Array<double> const& g1DiscontinuitiesU() const;
   Array<double> const& g1DiscontinuitiesV() const;
 

@@ -163,7 +163,8 @@ void NURBSSurface::checkAndSetG1Discontinuities() const {
   for (int axis : {0, 1}) {
     Axis const& along = m_net.axes[axis];
     Array<char> isCorner(along.knots.size(), false);
-    int const numRows = isEmpty() ? 0 : int(m_net.axes[1 - axis].knots.size());
+    // Without inner knots, no row has to be looked at.
+    int const numRows = along.numIntervals() < 2 ? 0 : m_net.axes[1 - axis].numPoints;
     for (int row = 0; row < numRows; ++row) {
       RowTangents const tangents(m_net, axis, row, m_periodic[axis], m_nurbsPointEpsilon);
       for (int knot = 1; knot < along.numIntervals(); ++knot) {

@@ -438,8 +438,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Computes fine parameters for each surface of a row. The surface with the largest number of
   /// them is returned, and its parameters are projected onto all others. Then the lines of each
   /// surface are evaluated at these parameters. This isn't needed if all surfaces are simple planes
-  /// (see isSimplePlane), because these are sampled by length alone.
-  SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config) const;
+  /// (see isSimplePlane), because these are sampled by length alone. If numStepsBetweenKnots isn't
+  /// 0, the lines are straight between knots, and get only so many fine steps there.
+  SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config,
+                                     int numStepsBetweenKnots) const;
   /// Projects the parameters of one surface onto all others of the row, and moves their first and
   /// last parameters exactly onto the ends of the domain.
   void continueParameters(Row& row, SurfaceArrayTessData const& source) const;

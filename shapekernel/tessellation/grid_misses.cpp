@@ -273,18 +273,18 @@ void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::s
   }
 }
 
-GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows) {
+GridParts partsFor(std::vector<DistantCell> cells, GridParts const& polygonal) {
   // Starts with the worst cells: the lines that are added for them also divide other cells.
   auto const distance = [](DistantCell const& c) { return c.bendU + c.bendV + c.twist; };
   std::ranges::stable_sort(cells, std::ranges::greater(), distance);
-  constexpr int MOST_PARTS = 8;
-  GridParts parts{std::vector<unsigned char>(numColumns, 1),
-                  std::vector<unsigned char>(numRows, 1)};
+  GridParts parts{std::vector<unsigned char>(polygonal.alongU.size(), 1),
+                  std::vector<unsigned char>(polygonal.alongV.size(), 1)};
   for (DistantCell const& cell : cells) {
     unsigned char &u = parts.alongU[cell.column], &v = parts.alongV[cell.row];
+    int const mostU = polygonal.alongU[cell.column], mostV = polygonal.alongV[cell.row];
     auto const rest = [&](int partsU, int partsV) {
-      return cell.bendU / (partsU * partsU) + cell.bendV / (partsV * partsV) +
-             cell.twist / (partsU * partsV);
+      return (partsU < mostU ? cell.bendU / (partsU * partsU) : 0) +
+             (partsV < mostV ? cell.bendV / (partsV * partsV) : 0) + cell.twist / (partsU * partsV);
     };
     while (rest(u, v) > 1) {
       bool const isBetterAlongU =

@@ -38,18 +38,25 @@ void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::s
                       double tolerance, double limit, std::optional<bool> isRising,
                       std::function<bool(DistantCell const&)> const& visit);
 
-/// How many equal parts to divide each interval between neighbouring sample lines into.
+/// The largest number of parts into which an interval between sample lines is divided at once.
+inline constexpr unsigned char MOST_PARTS = 8;
+
+/// How many parts to divide each interval between neighbouring sample lines into.
 struct GridParts {
   std::vector<unsigned char> alongU, alongV;
 };
 
 /// Returns into how many parts each interval between sample lines has to be divided, so that all
-/// triangles are close enough to the surface: at most 8 parts, even if that isn't enough.
+/// triangles are close enough to the surface: at most MOST_PARTS, even if that isn't enough.
 ///
 /// The numbers are small, but not always the smallest possible. The search takes the cells one
 /// after the other, the worst first, and divides each in the direction that helps more. The
 /// distances after the division are only estimated from bendU, bendV and twist, so the new grid has
 /// to be measured again.
-GridParts partsFor(std::vector<DistantCell> cells, std::size_t numColumns, std::size_t numRows);
+///
+/// Where lines are straight between corners, `polygonal` holds one part more than there are corners
+/// inside each interval: with so many parts, the lines aren't bent anymore. Everywhere else it
+/// holds a number above MOST_PARTS.
+GridParts partsFor(std::vector<DistantCell> cells, GridParts const& polygonal);
 
 }  // namespace pxg::geometry

@@ -10,6 +10,8 @@
 #include <span>
 
 #include "shapekernel/foundation/small_array.h"
+#include "shapekernel/spatial/point_distances.h"
+#include "shapekernel/tessellation/row_corners.h"
 #include "shapekernel/tessellation/surface_rows.h"
 
 namespace pxg::geometry {
@@ -180,17 +182,20 @@ class BodyTessellator::SampleSelection {
     Indices const breaks =
         splitAtBreaks ? findBreaks(m_row, count, m_tessellator.m_config.minConsideredCurvature())
                       : Indices{0, count};
+    if (splitAtBreaks) m_corners = cornerSamples(m_row);
+    m_isPolygonal = !m_corners.empty() && std::ranges::all_of(m_row, [](Element const& e) {
+      return isPolygonal(*e.surface, e.alongV);
+    });
     for (std::size_t b = 0; b + 1 < breaks.size(); ++b) {
       // Selects the samples between this break (a place where the curvature changes strongly) and
       // the next one. `end` is the last fine sample before the next break. It is always selected,
       // so that no chord leads from the inside of one section into the next.
-      int const first = breaks[b], end = breaks[b + 1] - 1;
-      double const longest = longestBetween(first, end);
-      if (longest > 0) {
-        // Without curvatures, nothing is known about the shape, and each chord is tested.
-        ArcShape const shape =
-            splitAtBreaks ? shapeOf(first, end) : ArcShape{.isFlat = false, .isUniform = false};
-        walk(first, end, numSteps(first, end, shape), shape.isFlat);
+      int const end = breaks[b + 1] - 1;
+      for (int first = breaks[b]; first < end;) {
+        int const next = nextCorner(first, end);
+        selectBetween(first, next, splitAtBreaks);
+        if (next > m_indices.back()) m_indices.push_back(next);
+        first = next;
       }
       if (end > m_indices.back()) m_indices.push_back(end);
     }
@@ -206,6 +211,15 @@ class BodyTessellator::SampleSelection {
       std::partial_sum(l.distances.begin(), l.distances.end(), walked.begin() + 1);
     }
     double lengthBetween(int from, int to) const { return walked[to] - walked[from]; }
+    /// Returns the distance of a corner from a chord that starts and ends `length` away from it,
+    /// but not before `first` or after `last`.
+    double cut(int first, int corner, int last, double length) const {
+      auto const at = walked.begin();
+      auto const start = std::lower_bound(at + first, at + corner, walked[corner] - length) - at;
+      auto const end = std::upper_bound(at + corner, at + last, walked[corner] + length) - at;
+      return std::sqrt(math::squaredDistancePointSegment(line.points[corner], line.points[start],
+                                                         line.points[end]));
+    }
   };
 
   /// The shape of an arc between two fine samples.
@@ -214,6 +228,77 @@ class BodyTessellator::SampleSelection {
     bool isFlat = true;
     bool isUniform = true;  // true if the curvature changes little along the arc
   };
+
+  /// Selects the samples inside of an arc.
+  void selectBetween(int first, int end, bool knowsCurvatures) {
+    if (!(longestBetween(first, end) > 0)) return;
+    // Without curvatures, nothing is known about the shape, and each chord is tested. Curvatures
+    // don't show corners that are too flat to end a chord there.
+    ArcShape const shape = knowsCurvatures && (m_isPolygonal || !hasCorner(first, end))
+                               ? shapeOf(first, end)
+                               : ArcShape{.isFlat = false, .isUniform = false};
+    walk(first, end, numSteps(first, end, shape), shape.isFlat);
+  }
+
+  bool hasCorner(int first, int end) const {
+    auto const next = std::ranges::upper_bound(m_corners, first);
+    return next != m_corners.end() && *next < end;
+  }
+
+  /// Returns the fine sample at which the next arc ends: the farthest corner that a chord from
+  /// `first` can reach. If it reaches no corner, the arc ends at the next one, or at `end`.
+  int nextCorner(int first, int end) const {
+    if (!hasCorner(first, end)) return end;
+    int const reach = reachFrom(first, end, 1);
+    if (reach == end) return end;
+    auto const next = std::ranges::upper_bound(m_corners, first);
+    auto const beyond = std::upper_bound(next, m_corners.end(), reach);
+    if (m_isPolygonal) return beyond == next ? *next : endOfChord(first, reach, end, beyond[-1]);
+    for (auto corner = beyond; corner != next;) {
+      if (isSharp(first, *--corner, end)) return *corner;
+    }
+    for (auto corner = beyond; corner != m_corners.end() && *corner < end; ++corner) {
+      if (isSharp(first, *corner, end)) return *corner;
+    }
+    return end;
+  }
+
+  /// Returns where a chord from `first` on a polygonal row ends: at `corner`, the last one within
+  /// its reach, or at one of the fine samples around it if the next chord reaches farther from
+  /// there.
+  int endOfChord(int first, int reach, int end, int corner) const {
+    constexpr int MOST_TRIED = 8;
+    // A chord that doesn't end at a corner cuts corners off, so it must be worth it.
+    constexpr double LEAST_GAIN = 1.25;
+    int best = corner, farthest = reachFrom(corner, end, 1);
+    for (int i = reach; i > std::max(first, reach - MOST_TRIED) && farthest < end; --i) {
+      int const next = reachFrom(i, end, 1);
+      double const gain = std::ranges::binary_search(m_corners, i) ? 1 : LEAST_GAIN;
+      if (next - first > gain * (farthest - first) && reachFrom(first, i, 1) == i) {
+        farthest = next;
+        best = i;
+      }
+    }
+    return best;
+  }
+
+  /// True when a chord across a corner would cut off a relevant part of it. Chords of the length
+  /// that the limits allow for the arc behind the corner are tested.
+  bool isSharp(int first, int corner, int end) const {
+    // A corner is relevant if a chord misses it by this fraction of the distance limit.
+    constexpr double RELEVANT = 0.25;
+    // The corner must also miss a chord that is shorter by this factor, in proportion. A smooth
+    // bend is much closer to a short chord.
+    constexpr double SHORT = 0.125;
+    double const least = RELEVANT * m_config.maxDist();
+    int const reach = reachFrom(corner, end, m_stride);
+    return std::ranges::any_of(m_lines, [&](WalkedLine const& line) {
+      double const length =
+          std::min(line.lengthBetween(first, corner), line.lengthBetween(corner, reach));
+      return line.cut(first, corner, reach, length) > least &&
+             line.cut(first, corner, reach, SHORT * length) > SHORT * least;
+    });
+  }
 
   double longestBetween(int from, int to) const {
     double longest = 0;
@@ -279,8 +364,9 @@ class BodyTessellator::SampleSelection {
     while (last < end) {
       int planned = stepFrom(last, end, countedFrom, number * evenStep(last, end, step));
       if (planned == last) {
-        // The next fine sample is farther away than a step. Goes as far as a chord can reach.
-        planned = reachFrom(last, end, m_stride);
+        // The next fine sample is farther away than a step. Goes as far as a chord can reach, but
+        // not past a corner.
+        planned = m_isPolygonal ? last + 1 : reachFrom(last, end, m_stride);
         if (planned == end) break;
       }
       int const accepted = isFlat ? planned : accept(last, planned);
@@ -366,6 +452,9 @@ class BodyTessellator::SampleSelection {
   int m_stride;
   std::vector<WalkedLine> m_lines;
   Indices m_indices = {0};
+  std::vector<int> m_corners;  // indices of the fine samples at which the surfaces have corners
+  // True if all lines of the row are straight between corners.
+  bool m_isPolygonal = false;
 };
 
 void BodyTessellator::getSamplesFromFineSampling(std::list<SurfaceArrayTessData>& row,

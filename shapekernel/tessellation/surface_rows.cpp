@@ -574,6 +574,19 @@ void findLongLines(BodyTessellator::SurfaceArrayTessData& data) {
   data.rows = representativeLines(s, data.params, linesAt(s, /*withMiddles*/ true), true);
 }
 
+void sampleBetweenKnots(BodyTessellator::SurfaceArrayTessData& data, int numSteps) {
+  Sampled const s(data);
+  std::span<double const> const knots = s.knots();
+  data.rows = linesAt(s, /*withMiddles*/ false);
+  data.params.clear();
+  for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
+    for (int k = 0; k < numSteps; ++k) {
+      data.params.push_back(knots[i] + k * (knots[i + 1] - knots[i]) / numSteps);
+    }
+  }
+  data.params.push_back(knots.back());
+}
+
 void evaluateLines(BodyTessellator::SurfaceArrayTessData& data) {
   Sampled const s(data);
   data.tessData.resize(data.rows.size());

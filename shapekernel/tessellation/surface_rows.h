@@ -62,7 +62,9 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  int numHalvings;  // how often maxDist of the configuration is halved before sampling
+  // How often maxDist of the configuration is halved before sampling. If the lines of the surfaces
+  // are straight between knots, it is halved once less (see sampleRow).
+  int numHalvings;
   SmallArray<RowMember, 1> members;
 };
 
@@ -118,6 +120,10 @@ void appendFineParameters(Array<double>& params, FineBreaks const& breaks,
 /// Selects the lines of a surface on which lengths are measured: the outer ones, the longest, and
 /// the most bent. The fine parameters of the surface must have been computed before.
 void findLongLines(BodyTessellator::SurfaceArrayTessData& data);
+
+/// Sets the fine parameters of a surface whose lines are straight between knots: each interval
+/// between knots gets the same number of steps.
+void sampleBetweenKnots(BodyTessellator::SurfaceArrayTessData& data, int numSteps);
 
 /// Evaluates all lines of a surface at its fine parameters: the points and the distances between
 /// them.
