@@ -18,6 +18,7 @@
 #include "shapekernel/spatial/delaunay_mesh.h"
 #include "shapekernel/spatial/indexed_poly_line.h"
 #include "shapekernel/tessellation/body_tessellator.h"
+#include "shapekernel/tessellation/corner_normals.h"
 
 namespace pxg::geometry {
 
@@ -130,6 +131,7 @@ class BodyTessellator::FaceTessData {
     std::vector<unsigned int> pointOf;  // for each domain point, its index in `points`, or NO_ID
     std::vector<Vec3<unsigned int>> triangles;
     std::vector<unsigned int> seamPoints;
+    CornerNormals cornerNormals;
   } lifted;
 
  private:

@@ -54,11 +54,16 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   pointOf.assign(data.domainPoints.size(), NO_ID);
   corners.clear();
   seamPoints.clear();
+  CornerNormals& cornerNormals = data.lifted.cornerNormals;
+  cornerNormals.begin(surface);
+  auto const exactUvOf = [&](unsigned int domainPoint) {
+    return withExactEnds(surface, data.domainPoints[domainPoint], data.domainEpsilon);
+  };
   auto const makePoint = [&](unsigned int domainPoint) {
     Vec2<double> const uv = data.domainPoints[domainPoint];
     FaceTessData::PointSource const& source = data.domainPointSources[domainPoint];
     Vec3<double> point, normal;
-    surface.evalNormal(point, normal, withExactEnds(surface, uv, data.domainEpsilon));
+    if (cornerNormals.eval(point, normal, exactUvOf(domainPoint))) cornerNormals.add(domainPoint);
     if (source.sample) point = source.sample->point();
     Vec3<float> const position(point);
     if (!std::isfinite(position.x) || !std::isfinite(position.y) || !std::isfinite(position.z))
@@ -68,7 +73,11 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
       unsigned int const there = pointIndex.nearest(position);
       if (there != NO_ID) {
         onSeam = areAPeriodApart(uv, Vec2<double>(points[there].uv));
-        if (!onSeam) return there;
+        if (!onSeam) {
+          if (cornerNormals.isMissing(normal, Vec3<double>(points[there].normal)))
+            cornerNormals.add(domainPoint);
+          return there;
+        }
       }
     }
     bool const isOnGrid =
@@ -93,6 +102,9 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
     return id;
   };
   for (Vec3<unsigned int> const& triangle : triangles) {
+    auto const& [a, b, c] = triangle;
+    cornerNormals.setTriangle((data.domainPoints[a] + data.domainPoints[b] + data.domainPoints[c]) /
+                              3.0);
     Vec3<unsigned int> ids;
     for (int k = 0; k < 3; ++k) {
       unsigned int& id = pointOf[triangle[k]];
@@ -100,7 +112,12 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
       ids[k] = id;
     }
     if (ids.x == NO_ID || ids.y == NO_ID || ids.z == NO_ID) continue;
-    if (ids.x != ids.y && ids.y != ids.z && ids.z != ids.x) corners.push_back(ids);
+    if (ids.x == ids.y || ids.y == ids.z || ids.z == ids.x) continue;
+    for (unsigned int k = 0; k < 3 && cornerNormals.isNeeded(); ++k) {
+      cornerNormals.choose(static_cast<unsigned int>(3 * corners.size()) + k, triangle[k],
+                           exactUvOf(triangle[k]), Vec3<double>(points[ids[k]].normal));
+    }
+    corners.push_back(ids);
   }
 
   mesh.createPointFeatures();
@@ -128,6 +145,7 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
                              /*removeDegeneratedTriangles*/ false,
                              std::numeric_limits<float>::epsilon(), /*texCoordSet*/ NO_ID,
                              /*keepNonCoincidentPoints*/ false, /*keepUnusedPoints*/ false, {});
+  cornerNormals.addTo(mesh);
 }
 
 }  // namespace pxg::geometry
