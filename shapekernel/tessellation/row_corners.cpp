@@ -120,8 +120,7 @@ std::vector<int> cornerSamples(Row const& row) {
     }
   }
   std::ranges::sort(samples);
-  auto const rest = std::ranges::unique(samples);
-  samples.erase(rest.begin(), rest.end());
+  samples.erase(std::unique(samples.begin(), samples.end()), samples.end());
   int const last = static_cast<int>(row.front().params.size()) - 1;
   std::erase_if(samples, [&](int i) { return i == 0 || i == last; });
   return samples;
