@@ -108,13 +108,18 @@ void alignEnds(Face& face, double distance) {
                              turn || surface.isDegeneratedSide(SIDES[axis][1])};
     if (!hasOverhang && !attracts[0] && !attracts[1]) continue;
     forEachSegment(face, [&](Face::TrimLoopSegment& segment) {
+      Box const box = segment.boundingBox2D();
+      bool const leadsAcross = box.max[axis] - box.min[axis] > width;
       segment.beginEdit();
       for (int i = 0; i < segment.numPoints(); ++i) {
         Uv uv = segment.point(i);
         double const t = uv[axis];
         bool const isOutside = t < first || last < t;
+        // A curve that leads to a single point in space only needs its end there. Moving its other
+        // points as well would bend it.
+        bool const staysInside = !turn && leadsAcross && 0 < i && i + 1 < segment.numPoints();
         for (int const end : {0, 1}) {
-          if (!attracts[end] && !(hasOverhang && isOutside)) continue;
+          if (!(attracts[end] && !staysInside) && !(hasOverhang && isOutside)) continue;
           if (t == ends[end] || !(std::abs(t - ends[end]) <= width)) continue;
           uv[axis] = ends[end];
           segment.setPoint(i, uv, segment.pointWeight(i));

@@ -5,6 +5,7 @@
 
 #include "shapekernel/brep/closeness.h"
 #include "shapekernel/brep/face_surface.h"
+#include "shapekernel/brep/model_lengths.h"
 #include "shapekernel/brep/segment_list.h"
 
 namespace pxg::geometry {
@@ -63,7 +64,7 @@ struct SegmentInDomain {
 }  // namespace
 
 bool Face::hasDefaultTrimmingLoop() const {
-  if (!m_hasDefaultTrimmingLoopValid) computeHasDefaultTrimmingLoop(0.1);
+  if (!m_hasDefaultTrimmingLoopValid) computeHasDefaultTrimmingLoop(lengths::DEFAULT_LOOP);
   return m_hasDefaultTrimmingLoop;
 }
 
@@ -89,7 +90,10 @@ void Face::computeHasDefaultTrimmingLoop(double const& tolerance) const {
     }
     return reached == 15;
   };
-  m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, std::min(tolerance, 0.1), isDefault);
+  // Conversions widen the point tolerance for a while, which doesn't make the unit larger.
+  double const unit = std::min(1.0, unitOf(*m_surface));
+  double const distance = std::min(tolerance, lengths::DEFAULT_LOOP * unit);
+  m_hasDefaultTrimmingLoop = holdsWithinWidths(*m_surface, distance, isDefault);
 }
 
 // Tests whether the segment spans the domain in u or v, and whether it begins or ends at one of the

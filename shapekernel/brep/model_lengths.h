@@ -46,6 +46,8 @@ constexpr double FINEST_SAMPLING = 5e-4, COARSEST_SAMPLING = 0.01;
 constexpr double CLOSED_SURFACE = 1e-4;
 /// Faces that are closer than this are duplicates.
 constexpr double SAME_FACE = 0.01;
+/// A trim loop that stays closer to the sides of its surface than this doesn't trim the face.
+constexpr double DEFAULT_LOOP = 0.1;
 /// Point tolerance while a conversion normalizes the surfaces and orients the loops of a body.
 constexpr double WIDE_POINT = 1e-3;
 /// Trim curves that lead farther away from their surface than this are moved back onto it.

@@ -25,23 +25,23 @@ void BodyTessellator::liftTriangles(FaceTessData& data,
   RawMesh& mesh = *data.mesh;
   Surface const& surface = *data.surface;
   auto const texUnit = static_cast<unsigned int>(m_textureUnitForNurbsUVs);
-  bool const isClosedU = surface.isClosedU(data.config->pointEpsilon());
-  bool const isClosedV = surface.isClosedV(data.config->pointEpsilon());
+  double const pointEpsilon = data.config->pointEpsilon();
+  bool const isClosedU = m_nurbsUVs && surface.isClosedU(pointEpsilon);
+  bool const isClosedV = m_nurbsUVs && surface.isClosedV(pointEpsilon);
   Vec2<double> const rangeU = surface.domainRangeU(), rangeV = surface.domainRangeV();
   // Points on the seam of a closed surface keep their own texture coordinates, which differ between
-  // the two sides.
+  // the two sides. Without texture coordinates, it doesn't matter whether a surface is closed.
   auto const isOnSeam = [&](Vec2<double> const& uv) {
-    return m_nurbsUVs && ((isClosedU && std::abs(rangeU.y - uv.x) <= SEAM_WIDTH) ||
-                          (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH));
+    return (isClosedU && std::abs(rangeU.y - uv.x) <= SEAM_WIDTH) ||
+           (isClosedV && std::abs(rangeV.y - uv.y) <= SEAM_WIDTH);
   };
   // True when two domain points are nearly a whole period apart. If they have the same position in
   // space, the face meets itself there, and the points keep separate texture coordinates. A trimmed
   // face on a closed surface can meet itself at any parameter, not only at the ends of the domain.
   auto const areAPeriodApart = [&](Vec2<double> const& a, Vec2<double> const& b) {
     constexpr double NEARLY_A_PERIOD = 0.99;
-    return m_nurbsUVs &&
-           ((isClosedU && std::abs(a.x - b.x) > NEARLY_A_PERIOD * (rangeU.y - rangeU.x)) ||
-            (isClosedV && std::abs(a.y - b.y) > NEARLY_A_PERIOD * (rangeV.y - rangeV.x)));
+    return (isClosedU && std::abs(a.x - b.x) > NEARLY_A_PERIOD * (rangeU.y - rangeU.x)) ||
+           (isClosedV && std::abs(a.y - b.y) > NEARLY_A_PERIOD * (rangeV.y - rangeV.x));
   };
 
   auto const distance = static_cast<float>(data.config->mergePointsEpsilon());

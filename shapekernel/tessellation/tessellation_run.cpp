@@ -48,6 +48,7 @@ class FacesBySurface {
 
   std::size_t numSurfaces() const { return m_first.size() - 1; }
   Surface const& surface(std::size_t i) const { return *m_faces[m_first[i]].first; }
+  unsigned int firstFace(std::size_t surface) const { return m_faces[m_first[surface]].second; }
   /// Calls visit(face) for the faces of a surface.
   template <typename Visit>
   void forEachFace(std::size_t surface, Visit visit) const {
@@ -193,8 +194,14 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   m_globalMesh.reset();
   if (!hasFreshFaceMeshes()) prepareFaceMeshes();
   FacesBySurface const surfaces(*m_body);
-  stage.runSilently(surfaces.numSurfaces(),
-                    [&](std::size_t s) { surfaces.surface(s).computePlanarFlags(); });
+  // Several threads triangulate faces of the same surface later, so the surface has to know these
+  // properties before.
+  stage.runSilently(surfaces.numSurfaces(), [&](std::size_t s) {
+    surfaces.surface(s).computePlanarFlags();
+    if (m_nurbsUVs) {
+      surfaces.surface(s).isClosed(m_faceConfigs[surfaces.firstFace(s)].pointEpsilon());
+    }
+  });
   if (stage.isCancelled()) return false;
 
   if (!getAdaptiveParamsOfSurfaces(pool, ADAPTIVE_SAMPLES | ARC_LENGTH_SAMPLES)) return false;

@@ -158,6 +158,18 @@ TEST_F(Trimmed, TheToleranceIsTheSameAlongAndAcrossALongNarrowFace) {
   }
 }
 
+TEST_F(Trimmed, ALoopBesideTheSidesIsNoDefaultLoopInAnyUnit) {
+  for (double const unit : {0.001, 1.0}) {
+    setPlane(10 * unit);
+    face.setNurbsPointEpsilon(1e-4 * unit);
+    for (double const gap : {0.02, 0.2}) {
+      addRectangle(face, {0, 0}, {10 * unit, (10 - gap) * unit});
+      EXPECT_EQ(face.hasDefaultTrimmingLoop(), gap < 0.1) << unit;
+      face.deleteTrimmingLoop(0);
+    }
+  }
+}
+
 TEST_F(Trimmed, SegmentsOnSidesOfTheDomainAreRecognised) {
   setPlane(10);
   struct Case {

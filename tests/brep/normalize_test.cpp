@@ -152,6 +152,18 @@ TEST(Normalize, AFaceMayMissThePolesOfABallByALittle) {
   }
 }
 
+TEST(Normalize, ACurveThatLeadsToAPoleIsNotBentThere) {
+  NURBSSurface const ball = NURBSSurface::createEllipsoid({}, {20, 0, 0}, {0, 20, 0}, {0, 0, 20});
+  double const pole = ball.boundingBox2D().max.y;
+  Body body;
+  Face& face = addCutOut(body, ball, {1, 0}, {2, pole});
+  Segment& side = *face.trimmingLoop(0)->segment(1);
+  Uv const besidePole(2, pole - 1e-6);
+  side.copy(Curve::createPolyLine(Array<Uv>{{2, 0}, besidePole, {2, pole}}, 0, 1));
+  body.normalize(Body::NORMALIZE_TRIM_SURFACE);
+  EXPECT_EQ(side.point(1), besidePole);
+}
+
 TEST(Normalize, OnlyControlPointsFarOutsideArePulledBack) {
   Body body;
   Face& face = addCutOut(body, makePlane(), {0, 0}, {10, 10});
