@@ -11,7 +11,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <sstream>
@@ -70,7 +69,7 @@ RawMesh looseTriangles(std::vector<Vec3<float>> const& corners) {
   return mesh;
 }
 
-/// Writes a binary file. If that fails, a file that was there before stays as it is.
+/// Writes a binary file.
 bool writeStl(char const* path, RawMesh const& mesh) {
   std::string content(HEADER, ' ');
   unsigned int const count = mesh.numTriangles();
@@ -84,16 +83,9 @@ bool writeStl(char const* path, RawMesh const& mesh) {
     }
     content.append(record, RECORD);
   });
-  // The new file gets its final name only when it is complete.
-  std::string const unfinished = std::string(path) + ".part";
-  std::ofstream file(unfinished, std::ios::binary);
+  std::ofstream file(path, std::ios::binary);
   file << content;
-  file.close();
-  std::error_code error;
-  if (file) std::filesystem::rename(unfinished, path, error);
-  if (file && !error) return true;
-  std::filesystem::remove(unfinished, error);
-  return false;
+  return file.flush().good();
 }
 
 /// Returns the partner of each edge: the other edge between the same two points. Edges are their

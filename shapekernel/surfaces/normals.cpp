@@ -4,6 +4,7 @@
 // the tangents is zero there. Then the derivatives are taken from a point a little inside the
 // domain.
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -70,10 +71,16 @@ auto NURBSSurface::tangentDataAt(double u, double v) const -> TangentData<Order>
   if (sides == 0) return data;
 
   Vec const point = data.point();
-  data.epsilon = tangentEpsilon(*this);
+  // The wider the domain, the shorter are the tangents of the same surface. So in wide domains,
+  // shorter tangents are accepted, and the steps away from the side are longer.
+  auto const widthOf = [&](int axis) {
+    return std::max(1.0, m_net.axes[axis].knots.back() - m_net.axes[axis].knots.front());
+  };
+  double const widths[2] = {widthOf(0), widthOf(1)};
+  data.epsilon = tangentEpsilon(*this) / std::max(widths[0], widths[1]);
   data.isFromNearby = true;
   bool const isOnSideOfV = sides & (DEGENERATED_V_MIN | DEGENERATED_V_MAX);
-  double distance[2] = {m_nurbsEpsilon, m_nurbsEpsilon};
+  double distance[2] = {m_nurbsEpsilon * widths[0], m_nurbsEpsilon * widths[1]};
   for (int evaluations = 1;; ++evaluations) {
     data.d = derivativesAt<Order>(at[0], at[1]);
     int axis;

@@ -47,12 +47,12 @@ CornerNormals::Uv CornerNormals::onSideOfTriangle(Uv const& uv) const {
 bool CornerNormals::eval(Vec& point, Vec& normal, Uv const& uv) const {
   Uv const beside = onSideOfTriangle(uv);
   m_surface->evalNormal(point, normal, beside);
+  // Where a corner has shrunk to a point, as in the middle of an hourglass, there is no normal on
+  // the corner itself, nor right beside it.
+  if (normal == Vec()) m_surface->evalNormal(normal, m_center);
   if (beside == uv) return false;
   // The position must be the same for the triangles on all sides.
   m_surface->eval(point, uv);
-  // Where a corner has shrunk to a point, as in the middle of an hourglass, there is no normal on
-  // the corner itself.
-  if (normal == Vec()) m_surface->evalNormal(normal, m_center);
   return true;
 }
 

@@ -246,3 +246,15 @@ TEST(SurfaceNormals, ABallHasOutwardNormalsAndItsCurvaturesUpToThePoles) {
     }
   }
 }
+
+TEST(SurfaceNormals, PolesHaveNormalsHoweverWideTheDomainIs) {
+  NURBSSurface ball = makeBall(2);
+  for (double const width : {1e-3, 1.0, 1e3, 1e6}) {
+    ball.reparametrize(0, width, 0, width);
+    for (double const v : {0.0, width}) {
+      Vec normal;
+      ball.evalNormal(normal, 0.3 * width, v);
+      expectNear(normal, {0, 0, v == 0 ? -1.0 : 1.0}, 0.01);
+    }
+  }
+}

@@ -41,6 +41,17 @@ NURBSSurface makePyramid() {
   return makePolygonal({0, 1, 2}, {0, 1, 2}, points);
 }
 
+/// Returns two pyramids of 20 by 20 that stand tip to tip. The domain is wide, so that the tangents
+/// are very short beside the common tip.
+NURBSSurface makeHourglass() {
+  Array<Point> points;
+  for (auto const& [scale, z] : {Vec2<double>(10, 0), {0, 12}, {10, 24}}) {
+    for (auto const& [x, y] : {Vec2<double>(-1, -1), {1, -1}, {1, 1}, {-1, 1}, {-1, -1}})
+      points.push_back({scale * x, scale * y, z});
+  }
+  return makePolygonal({0, 750, 1500, 2250, 3000}, {0, 1500, 3000}, points);
+}
+
 TEST(CornerNormals, EachTriangleHasTheNormalsOfItsOwnSide) {
   struct {
     char const* name;
@@ -48,6 +59,7 @@ TEST(CornerNormals, EachTriangleHasTheNormalsOfItsOwnSide) {
   } const cases[] = {{"wall whose seam is a corner", makeSquareWall(1)},
                      {"pyramid with its tip on a side of the domain", makeSquareWall(0)},
                      {"pyramid with its tip where two corners cross", makePyramid()},
+                     {"hourglass in a wide domain", makeHourglass()},
                      {"cone", NURBSSurface::createCone({}, {1, 0, 0}, {0, 1, 0}, 20, 0, 0, 0, 30)}};
   for (auto const& [name, surface] : cases) {
     for (bool const isReversed : {false, true}) {
