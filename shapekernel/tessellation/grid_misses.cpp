@@ -189,10 +189,11 @@ bool isTiny(CellPoints const& cell, double tolerance) {
 
 /// Measures how far the triangles of a cell are from the surface. Returns nothing if they are
 /// within the limit. `index` holds the indices of the cell, `numCells` the number of cells, both
-/// along u and along v.
+/// along u and along v. isPolygonal tells whether lines along u, or along v, have corners between
+/// straight parts.
 std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> const& index,
                                    Vec2<std::size_t> const& numCells, double limit,
-                                   std::optional<bool> isRising) {
+                                   std::optional<bool> isRising, Vec2<bool> const& isPolygonal) {
   int const endU = points.numStepsU, endV = points.numStepsV;
   SplitCell const cell(points.at(0, 0), points.at(endU, 0), points.at(0, endV),
                        points.at(endU, endV), isRising);
@@ -212,6 +213,22 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   if (index.y + 1 == numCells.y) measureOutline(points.alongU(endV), bendU);
   if (index.x == 0) measureOutline(points.alongV(0), bendV);
   if (index.x + 1 == numCells.x) measureOutline(points.alongV(endU), bendV);
+  // No other cell covers a bend to the side where a triangle cuts off a corner of the surface: the
+  // tip of the corner is then too far away in both directions.
+  auto const measureTips = [&](Line const& line, double& bend) {
+    for (int k = 1; k < line.numSteps; ++k) {
+      Vec3<double> const offset = line.offset(0, k, line.numSteps);
+      double const aside = (offset - cell.normal() * offset.dot(cell.normal())).length();
+      double const toTip = std::hypot(cell.distTo(line.points[k * line.stride]), aside);
+      if (toTip > limit) bend = std::max(bend, aside);
+      distance = std::max(distance, toTip);
+    }
+  };
+  if (isPolygonal.x && !isPolygonal.y) {
+    for (int i = 1; i < endU; ++i) measureTips(points.alongV(i), bendV);
+  } else if (isPolygonal.y && !isPolygonal.x) {
+    for (int j = 1; j < endV; ++j) measureTips(points.alongU(j), bendU);
+  }
   // Meshes have float coordinates, so their rounding error can't be avoided: cells that miss the
   // surface by less aren't reported.
   if (!(distance > std::max(limit, FLOAT_EPSILON * points.at(0, 0).length()))) return std::nullopt;
@@ -243,6 +260,8 @@ void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::s
   if (isExtruded(surface) && areChordsClose(surface, surface.numPointsU() == 2, limit)) return;
 
   Vec2<std::size_t> const numCells(u.size() - 1, v.size() - 1);
+  Vec2<bool> const isPolygonal(surface.degreeU() == 1 && surface.knotsU().size() > 2,
+                               surface.degreeV() == 1 && surface.knotsV().size() > 2);
   std::vector<double> paramsU, paramsV;
   std::vector<std::size_t> first = {0};  // index of the first parameter of each column
   for (std::size_t i = 0; i < numCells.x; ++i) {
@@ -266,7 +285,7 @@ void findDistantCells(Face::Surface const& surface, std::size_t firstRow, std::s
       int const numStepsU = static_cast<int>(first[i + 1] - first[i]);
       CellPoints const cell = {&points[first[i]], stride, numStepsU, numStepsV};
       if (isTiny(cell, tolerance)) continue;
-      auto const distant = measure(cell, {i, j}, numCells, limit, isRising);
+      auto const distant = measure(cell, {i, j}, numCells, limit, isRising, isPolygonal);
       if (distant && !visit(*distant)) return;
     }
     std::copy(points.end() - static_cast<std::ptrdiff_t>(stride), points.end(), points.begin());

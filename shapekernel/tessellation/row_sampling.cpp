@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "shapekernel/brep/model_lengths.h"
@@ -32,6 +33,12 @@ Vec2<double> domainOf(Element const& e) {
 }
 
 bool isSimplePlane(Element const& e) { return e.surface->isSimplePlane(); }
+
+/// True when all lines that cross a surface row are smooth between knots.
+bool isCrossedBySmoothLines(Row const& row) {
+  return std::ranges::none_of(row,
+                              [](Element const& e) { return isPolygonal(*e.surface, !e.alongV); });
+}
 
 /// True when all lines of a surface row are straight and no longer than `length`. Such a row needs
 /// no samples besides the ends of the lines.
@@ -247,9 +254,10 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   // If all surfaces are simple planes (flat patches of degree 1), sampleFinely also selects the
   // samples. Otherwise they are selected afterwards.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
-  // Chords of a polygonal row end at knots. At first, they may also end halfway between knots: on a
-  // surface with bumps of about the size of the distance limit, they reach farther from there.
-  int const numStepsBetweenKnots = !isPolygonal ? 0 : numHalvings == 0 ? 2 : 1;
+  bool const canWiden = isPolygonal && numHalvings == 1 && isCrossedBySmoothLines(row);
+  // Chords of a polygonal row end at knots. With a wide limit, they may also end halfway between
+  // knots: on a surface with bumps of about the size of the limit, they reach farther from there.
+  int const numStepsBetweenKnots = !isPolygonal ? 0 : numHalvings == 0 || canWiden ? 2 : 1;
   SurfaceArrayTessData& source = sampleFinely(row, config, numStepsBetweenKnots);
   if (isAdaptive) {
     if (isTrial && !isSimple) {
@@ -258,7 +266,20 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
         data.selectedParams = {domain.x, domain.y};
       }
     } else if (!isSimple) {
-      getSamplesFromFineSampling(row, config, true);
+      auto const numChordsWithin = [&](double maxDist) {
+        config.setMaxDist(maxDist);
+        getSamplesFromFineSampling(row, config, true);
+        return static_cast<double>(row.front().selectedParams.size() - 1);
+      };
+      double const chords = numChordsWithin(config.maxDist());
+      // Half the distance limit may need many more chords where a polygonal row is rough. Then it
+      // is better to leave most of the limit to this row. The smooth lines across it have to be
+      // closer to their chords for that, which takes about sqrt(2) times as many of them.
+      constexpr double WIDE = 0.8;
+      if (canWiden &&
+          std::numbers::sqrt2 * numChordsWithin(WIDE * request.config->maxDist()) >= chords) {
+        numChordsWithin(request.config->maxDist() / 2);
+      }
     }
     store(linesOf);
   }

@@ -629,5 +629,49 @@ TEST(BodyTessellator, CornersThatLieCloseTogetherInTheDomainAreFound) {
   }
 }
 
+/// Returns a profile that is turned around the z axis. x is the distance from the axis.
+NURBSSurface turn(std::vector<Vec2<double>> const& profile, int degree, Array<double> const& knots,
+                  Array<int> const& multiplicities) {
+  Array<Vec3<double>> points;
+  Array<double> weights;
+  for (Vec2<double> const& p : profile) {
+    for (int i = 0; i < 9; ++i) {
+      double const angle = i * std::numbers::pi / 4, weight = i % 2 ? std::sqrt(0.5) : 1;
+      points.push_back({p.x / weight * std::cos(angle), p.x / weight * std::sin(angle), p.y});
+      weights.push_back(weight);
+    }
+  }
+  return NURBSSurface(2, degree, points, weights, {0, 1, 2, 3, 4}, {3, 2, 2, 2, 3}, knots,
+                      multiplicities, 0);
+}
+
+TEST(BodyTessellator, ATurnedProfileOfArcsAndLinesGetsNoMoreLinesThanItsCircleNeeds) {
+  // A closed profile of 12 parts around the corners of a polygon. Every third part is straight, so
+  // not all cells are bent in both directions.
+  constexpr int PARTS = 12;
+  constexpr double ANGLE = 2 * std::numbers::pi / PARTS;
+  double const middles[] = {70, 50 * std::cos(ANGLE / 2), 45};
+  std::vector<Vec2<double>> profile;
+  Array<double> knots;
+  Array<int> multiplicities;
+  auto const add = [&](double radius, double angle) {
+    profile.push_back({120 + radius * std::cos(angle), radius * std::sin(angle)});
+  };
+  for (int i = 0; i <= PARTS; ++i) {
+    add(50, i * ANGLE);
+    if (i < PARTS) add(middles[i % 3], (i + 0.5) * ANGLE);
+    knots.push_back(i);
+    multiplicities.push_back(i % PARTS ? 2 : 3);
+  }
+  Body body;
+  addFace(body, turn(profile, 2, knots, multiplicities));
+  TessellatorConfig config;
+  config.setMaxDist(0.1);
+  tessellate(body, config);
+  // The circle and the arcs share the distance limit. No point is farther than 180 from the axis.
+  double const needed = std::numbers::pi / std::acos(1 - 0.05 / 180);
+  EXPECT_LT(body.face(0)->surface()->sampleSlotU(0).size(), 1.1 * needed);
+}
+
 }  // namespace
 }  // namespace pxg::geometry
