@@ -174,6 +174,17 @@ TEST(BodyTessellator, ALoopJustBesideASideOfItsDomainTearsNothing) {
   }
 }
 
+TEST(BodyTessellator, AWallOfFlatPiecesIsClosedAtItsSeamIfItsLoopLeavesTheDomain) {
+  Body body = makePlateWithSquareHole(0);
+  NURBSSurface& wall = *body.face(6)->surface();
+  Vec2<double> const u = wall.domainRangeU();
+  wall.trimRange(u.x + 1e-3, u.y - 1e-3, 1e-3, 1 - 1e-3);
+  linkEdges(body, 1e-4);
+  MeshFacts const facts(*tessellate(body).global);
+  EXPECT_EQ(facts.numOpenEdges, 0u);
+  EXPECT_NEAR(facts.volume, 1500, 0.1);
+}
+
 TEST(BodyTessellator, ASeamIsClosedUnlessThereIsAWideGapBetweenItsSides) {
   for (double const unit : {0.001, 1.0}) {
     for (double const gap : {1e-5, 5e-4, 0.02, 3.0}) {
