@@ -29,12 +29,15 @@ Point areaOf(RawMesh const& mesh, unsigned int a, unsigned int b, unsigned int c
   return (Point(mesh.point(b)) - p).cross(Point(mesh.point(c)) - p);
 }
 
-/// True when a triangle faces the other way than the normals at its corners.
+/// True when a triangle faces the other way than the normals at its corners, or sideways. Slivers
+/// along a seam face sideways: their corners lie on a line, apart from rounding errors.
 bool facesBackward(RawMesh const& mesh, unsigned int t) {
   Vec3<unsigned int> const& corners = mesh.triangle(t);
   Vec3<unsigned int> const& n = mesh.triangleNormalIndices(t);
   Point const normal(mesh.normal(n.x) + mesh.normal(n.y) + mesh.normal(n.z));
-  return areaOf(mesh, corners.x, corners.y, corners.z).dot(normal) < 0;
+  constexpr double SIDEWAYS = 0.1;  // cosine of the angle between the two directions
+  Point const area = areaOf(mesh, corners.x, corners.y, corners.z);
+  return area.dot(normal) <= SIDEWAYS * area.length() * normal.length();
 }
 
 /// Returns the corner opposite to an edge in its triangle.

@@ -223,16 +223,14 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
   for (std::size_t i = 0; i < samples.size(); ++i) {
     Sample& a = samples[i];
     Sample& b = others[segment->hasNeighborSameOrientation() ? samples.size() - 1 - i : i];
-    if (isSameLoop) {
-      // Samples a and b lie on the two sides of a seam, where a closed surface meets itself. They
-      // keep separate points, except in two cases: there is a narrow gap between them, or the
-      // surface halfway between their domain points is close to both, as at the pole of a ball.
+    if (isSameLoop && !isOnePoint(a.point(), b.point(), widestGap)) {
+      // Samples a and b lie on the two sides of a seam, where a closed surface meets itself. With a
+      // wide gap between them, they keep separate points, unless the surface halfway between their
+      // domain points is close to both, as at the pole of a ball.
       Vec3<double> middle;
       segment->surface()->eval(middle, (a.point2D() + b.point2D()) * 0.5);
       double const sqrDist = math::squaredDistancePointSegment(middle, a.point(), b.point());
-      bool const isGap = Vec3<float>(a.point()) != Vec3<float>(b.point()) &&
-                         isOnePoint(a.point(), b.point(), widestGap);
-      if (!isGap && sqrDist > 100 * m_config.mergePointsEpsilon() * unit) continue;
+      if (sqrDist > 100 * m_config.mergePointsEpsilon() * unit) continue;
     }
     b.setPointAkku(a.pointAkku());
   }

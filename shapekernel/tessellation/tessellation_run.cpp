@@ -121,13 +121,14 @@ void extendLines(Face const& face, TessellatorConfig const& config) {
 
 /// Moves the outermost sample lines of each surface outward while its faces are triangulated, and
 /// back afterwards. Without this, a corner of a trim loop could lie outside the grid: loops may run
-/// slightly outside the domain.
+/// slightly outside the domain. The lines are rounded like the corners, so that rounding moves no
+/// corner across them.
 ///
 /// Faces that are plain grids don't widen the lines of their surface. Their mesh is made from the
 /// lines alone, so it would grow, too.
 class WidenedLines {
  public:
-  WidenedLines(Body const& body, FacesBySurface const& surfaces,
+  WidenedLines(Body const& body, FacesBySurface const& surfaces, TessellatorConfig const& config,
                std::vector<TessellatorConfig> const& configs,
                std::vector<unsigned char> const& isPlainGrid, StageRunner& stage)
       : WidenedLines(surfaces.numSurfaces()) {
@@ -140,12 +141,13 @@ class WidenedLines {
         if (isPlainGrid[f]) return;
         Body::Face const& face = *body.face(static_cast<int>(f));
         Box const box = domainOf(face);
+        double const raster = domainTolerance(surface, config);
         double const margin =
             face.hasDefaultTrimmingLoop() ? 0 : 4 * mergeDistanceInDomain(surface, configs[f]);
         for (int axis : {0, 1}) {
           Array<double>& lines = *all[axis];
-          lines.front() = std::min(lines.front() - margin, box.min[axis]);
-          lines.back() = std::max(lines.back() + margin, box.max[axis]);
+          lines.front() = snapped(std::min(lines.front() - margin, box.min[axis]), raster);
+          lines.back() = snapped(std::max(lines.back() + margin, box.max[axis]), raster);
         }
       });
     });
@@ -219,7 +221,7 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
     m_arePlainGrids[i] = isPlainGrid(face);
   });
   if (stage.isCancelled()) return false;
-  WidenedLines const widened(*m_body, surfaces, m_faceConfigs, m_arePlainGrids, stage);
+  WidenedLines const widened(*m_body, surfaces, m_config, m_faceConfigs, m_arePlainGrids, stage);
   return tessellateIntoMultipleMeshes(pool);
 }
 

@@ -174,6 +174,36 @@ TEST(BodyTessellator, ALoopJustBesideASideOfItsDomainTearsNothing) {
   }
 }
 
+TEST(BodyTessellator, AWallOfFlatPiecesIsClosedAtItsSeamIfItsLoopLeavesTheDomain) {
+  Body body = makePlateWithSquareHole(0);
+  NURBSSurface& wall = *body.face(6)->surface();
+  Vec2<double> const u = wall.domainRangeU();
+  wall.trimRange(u.x + 1e-3, u.y - 1e-3, 1e-3, 1 - 1e-3);
+  linkEdges(body, 1e-4);
+  MeshFacts const facts(*tessellate(body).global);
+  EXPECT_EQ(facts.numOpenEdges, 0u);
+  EXPECT_NEAR(facts.volume, 1500, 0.1);
+}
+
+TEST(BodyTessellator, TheSeamsOfTwoConesAreClosedIfTheirLoopsLeaveTheDomains) {
+  // The height of the domain, and how far the loop reaches beyond each of its sides.
+  for (auto const& [height, miss] : {std::pair(1000.0, 2.51189e-6), std::pair(1.0, 3e-5)}) {
+    Body body;
+    for (double const z : {0.0, 10.0}) {
+      NURBSSurface wall =
+          NURBSSurface::createCone({0, 0, z}, {1, 0, 0}, {0, 1, 0}, 2 * z, 20 - 2 * z, 0, 0, 10);
+      wall.reparametrize(0, 1, 0, height);
+      wall.trimRange(miss, 1 - miss, miss, height - miss);
+      wall.reparametrize(0, 1 - 2 * miss, 0, height - 2 * miss);
+      Body::Face& face = *body.createFace(0xFFFFFFFF);
+      face.surface()->copy(wall);
+      addRectangle(face, {-miss, -miss}, {1 - miss, height - miss});
+    }
+    linkEdges(body, 1e-3);
+    EXPECT_EQ(MeshFacts(*tessellate(body).global).numOpenEdges, 0u) << height << " " << miss;
+  }
+}
+
 TEST(BodyTessellator, ASeamIsClosedUnlessThereIsAWideGapBetweenItsSides) {
   for (double const unit : {0.001, 1.0}) {
     for (double const gap : {1e-5, 5e-4, 0.02, 3.0}) {
