@@ -15,6 +15,10 @@ namespace pxg::geometry {
 namespace {
 
 constexpr double FLOAT_EPSILON = std::numeric_limits<float>::epsilon();
+/// The limit for distances has a reserve, because points between the measured ones can be farther
+/// away. The middle of a diagonal is the farthest point of a ridge, so it doesn't need the reserve:
+/// it may exceed the limit by this factor.
+constexpr double WITHOUT_RESERVE = 1.1 / 1.06;
 
 /// The two triangles of a cell. The corners are a (low u, low v), b (high u, low v), c (low u, high
 /// v) and d (high u, high v).
@@ -25,6 +29,7 @@ class SplitCell {
       : m_normal((d - a).cross(c - b).normalized(0)), m_twist((a - b - c + d).dot(m_normal) / 4) {
     bool const isRising =
         takesRising.value_or(takesRisingDiagonal((d - a).squaredLength(), (c - b).squaredLength()));
+    m_middle = (isRising ? a + d : b + c) * 0.5;
     m_triangles = isRising ? Triangles{{{a, b, d}, {a, d, c}}} : Triangles{{{b, c, a}, {b, d, c}}};
     m_isRidge = (m_twist > 0) == isRising;
     // Treats the cell as folded if a triangle has no area, as happens where a side of the cell has
@@ -55,6 +60,13 @@ class SplitCell {
     return std::abs(m_isRidge ? std::max(first, second) : std::min(first, second));
   }
 
+  /// Returns how far the middle of the diagonal is from the surface. `p` is the point of the
+  /// surface in the middle of the cell. In a twisted cell, the diagonal is a ridge, and `p` can be
+  /// closer to one of the triangles than the ridge is to the surface.
+  double distOfDiagonal(Vec3<double> const& p) const {
+    return m_isFolded ? 0 : std::abs((p - m_middle).dot(m_normal));
+  }
+
  private:
   using Triangles = std::array<std::array<Vec3<double>, 3>, 2>;
 
@@ -65,6 +77,7 @@ class SplitCell {
 
   Vec3<double> m_normal;
   double m_twist;
+  Vec3<double> m_middle;  // of the diagonal
   // The two triangles of the cell; each begins with the same end of the diagonal.
   Triangles m_triangles;
   // True when the cell is bent like a roof, with its diagonal as the ridge. Points are then
@@ -197,7 +210,8 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   int const endU = points.numStepsU, endV = points.numStepsV;
   SplitCell const cell(points.at(0, 0), points.at(endU, 0), points.at(0, endV),
                        points.at(endU, endV), isRising);
-  double distance = 0, bendU = 0, bendV = 0;
+  double distance = cell.distOfDiagonal(points.at(endU / 2, endV / 2)) / WITHOUT_RESERVE;
+  double bendU = 0, bendV = 0;
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));
   }
