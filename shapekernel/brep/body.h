@@ -71,9 +71,9 @@ class SHAPEKERNEL_EXPORT Body {
   static constexpr unsigned int NORMALIZE_UNIT_DOMAIN = 2;
   static constexpr unsigned int NORMALIZE_TRIM_LOOPS = 4;
   // Mirrors the knots of a surface if its domain begins exactly where its outer loop ends. For
-  // example, a domain [0, a] whose loop lies in [-a, 0] becomes [-a, 0]. The domain of a
-  // periodic surface is moved by a whole period instead, which doesn't change its shape. Has an
-  // effect only with NORMALIZE_TRIM_SURFACE.
+  // example, a domain [0, a] whose loop lies in [-a, 0] becomes [-a, 0]. The domain of a periodic
+  // surface is moved by a whole period instead, which doesn't change its shape. Has an effect only
+  // with NORMALIZE_TRIM_SURFACE.
   static constexpr unsigned int NORMALIZE_MIRROR_KNOTS = 8;
 
   // Defined in body.cpp:

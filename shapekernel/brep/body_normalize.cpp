@@ -44,8 +44,8 @@ void moveToPeriodBefore(Surface& surface, int axis) {
   }
 }
 
-/// Brings a surface to its outer loop if the domain begins exactly where the box of the loop ends;
-/// see NORMALIZE_MIRROR_KNOTS.
+/// Moves the domain of a surface onto the outer loop of its face if the domain begins exactly where
+/// the box of the loop ends; see NORMALIZE_MIRROR_KNOTS.
 void mirrorToLoop(Face& face) {
   constexpr double EPSILON = std::numeric_limits<float>::epsilon();
   Surface& surface = *face.surface();
@@ -53,8 +53,9 @@ void mirrorToLoop(Face& face) {
   if (surface.isEmpty() || loop.isEmpty()) return;
   for (int const axis : {0, 1}) {
     if (!(std::abs(loop.max[axis] - domain.min[axis]) <= EPSILON)) continue;
-    // A periodic surface already covers the loop. Its domain is only moved there so that it can be
-    // cut down to the loop. Mirrored knots would distort it if they are spaced unevenly.
+    // The domain of a periodic surface is moved without mirroring its knots: the surface repeats,
+    // so it already has the right shape at the loop. Mirroring unevenly spaced knots would distort
+    // it.
     isPeriodic(surface, axis) ? moveToPeriodBefore(surface, axis) : mirrorKnots(surface, axis);
   }
   surface.computeBoundingBox2D();
@@ -115,8 +116,8 @@ void alignEnds(Face& face, double distance) {
         Uv uv = segment.point(i);
         double const t = uv[axis];
         bool const isOutside = t < first || last < t;
-        // A curve that leads to a single point in space only needs its end there. Moving its other
-        // points as well would bend it.
+        // Of a curve that leads across the surface to a collapsed side, only the end has to lie on
+        // this side. Moving other control points there as well would bend the curve.
         bool const staysInside = !turn && leadsAcross && 0 < i && i + 1 < segment.numPoints();
         for (int const end : {0, 1}) {
           if (!(attracts[end] && !staysInside) && !(hasOverhang && isOutside)) continue;

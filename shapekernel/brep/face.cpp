@@ -148,7 +148,7 @@ void Face::setNurbsEpsilon(double epsilon) const {
 
 void Face::setNurbsPointEpsilon(double epsilon) const {
   m_surface->setNurbsPointEpsilon(epsilon);
-  m_hasDefaultTrimmingLoopValid = false;  // depends on the unit, see unitOf
+  m_hasDefaultTrimmingLoopValid = false;  // It depends on the unit; see unitOf.
   forEachSegment(*this, [&](TrimLoopSegment const& s) { s.setNurbsPointEpsilon(epsilon); });
 }
 

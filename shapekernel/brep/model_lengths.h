@@ -61,7 +61,8 @@ constexpr double FAR_FROM_SURFACE = 100;
 constexpr double NEAR_SAMPLE = 0.01;
 /// When a body is meshed, a surface row ends where the sides of two neighbouring surfaces are
 /// farther apart than this. Sample lines and cuts count as continued in the next surface if the gap
-/// is no larger.
+/// is no larger. The mesh of a closed surface has no gap at the seam if the sides of the surface
+/// are no farther apart than this, or than maxDist.
 constexpr double SIDE_GAP = 0.1;
 /// For cells of a surface that are folded in space: the points of such a cell are rounded onto a
 /// raster with the step CELL_RASTER, and points within SAME_CELL_POINT of each other are merged.

@@ -127,7 +127,8 @@ class SHAPEKERNEL_EXPORT WireSet::Wire final : public NURBSCurve<Vec4<double>>, 
  public:
   /// Copies the curve. The copy shares the transform with its source and belongs to no set.
   Wire(Wire const& other);
-  /// Copies the curve and shares the transform of the other wire. This wire stays in its set.
+  /// Copies the curve and the properties of the other wire, and shares its transform. This wire
+  /// stays in its set.
   Wire& operator=(Wire const& other);
   /// Returns a copy that has a transform of its own.
   SmartPtr<Wire> getCopy() const;

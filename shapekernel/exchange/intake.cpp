@@ -19,7 +19,8 @@ constexpr double LARGEST_KNOT = 1e7;
 /// A surface is rejected if two neighbouring control points are this many times farther apart than
 /// is usual; see isEven.
 constexpr double MOST_STRETCH = 1000;
-/// Where whole rows of control points are far apart, their distance may be larger by this factor.
+/// Where whole rows of control points are far apart, their distance may be larger by up to this
+/// factor.
 constexpr double MOST_ROW_STRETCH = 100;
 
 /// Copies control points and replaces invalid ones. An invalid point gets the value of the point

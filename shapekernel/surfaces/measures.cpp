@@ -40,7 +40,7 @@ void halveSteps(Array<double>& parameters) {
 /// are not much shorter than the distances between these lines.
 ///
 /// The number of steps only depends on the length of the curve. A surface of many patches can have
-/// a corner or turn at each knot line, and long steps would skip them.
+/// a corner or a bend at each knot line, and long steps would skip them.
 void addKnotCrossings(std::span<double const> knotsU, std::span<double const> knotsV,
                       NURBSCurve<Vec3<double>> const& curve, Array<double>& parameters) {
   constexpr std::size_t ENOUGH_STEPS = 8;  // steps from one knot line to the next
@@ -108,7 +108,7 @@ double NURBSSurface::measure(Array<double>& parameters, Array<Vec>& points, Arra
   double const epsilon = domainEpsilon(curve, tolerance) * 0.5;
   auto const countOf = [&](int i) { return curve.surfaceCurveNumSamplesForInterval(i, epsilon); };
   divideRange(curve.knots(), range.x, range.y, countOf, parameters);
-  // A surface has no clear normal at a corner, so samples with normals needn't be there.
+  // If normals are wanted, no samples are added at corners: a surface has several normals there.
   if (!normals) addKnotCrossings(knotsU(), knotsV(), curve, parameters);
   halveSteps(parameters);
   points.resize(parameters.size());

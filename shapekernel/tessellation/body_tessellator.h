@@ -201,8 +201,8 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// sides of a shared edge, and those of all segments that end in the same corner.
   void akkumulateSharedPoints() const;
   /// Makes the matching samples of two linked segments share one point in space. Does nothing if
-  /// the segments have different numbers of samples. Where a closed surface meets itself, most
-  /// samples keep a point of their own, although they lie at the same position.
+  /// the segments have different numbers of samples. If the segments are the two sides of a seam
+  /// with a wide gap between them, most samples keep points of their own.
   void akkumulateNeighborSamples(TrimLoopSegment const* segment,
                                  TrimLoopSegment const* neighbor) const;
 
@@ -438,8 +438,10 @@ class SHAPEKERNEL_EXPORT BodyTessellator {
   /// Computes fine parameters for each surface of a row. The surface with the largest number of
   /// them is returned, and its parameters are projected onto all others. Then the lines of each
   /// surface are evaluated at these parameters. This isn't needed if all surfaces are simple planes
-  /// (see isSimplePlane), because these are sampled by length alone. If numStepsBetweenKnots isn't
-  /// 0, the lines are straight between knots, and get only so many fine steps there.
+  /// (see isSimplePlane), because these are sampled by length alone.
+  ///
+  /// numStepsBetweenKnots is for rows whose lines are straight between knots: the number of fine
+  /// steps from one knot to the next. With 0, getFineSampling chooses the steps.
   SurfaceArrayTessData& sampleFinely(Row& row, TessellatorConfig const& config,
                                      int numStepsBetweenKnots) const;
   /// Projects the parameters of one surface onto all others of the row, and moves their first and

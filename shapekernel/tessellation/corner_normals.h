@@ -2,7 +2,7 @@
 //
 // At a corner (a line within the surface at which its direction jumps), the surface has one normal
 // on each side. Where two corners cross, there are up to four. A surface can also meet itself at an
-// angle, as at the seam of a closed polygonal wall or at the tip of a cone. A single normal at such
+// angle, as at the seam of a wall around a square or at the tip of a cone. A single normal at such
 // a point would be wrong for most of the triangles around it.
 
 #pragma once
@@ -55,9 +55,9 @@ class CornerNormals {
   // Stand for the normal of the mesh point, and for a normal that hasn't been computed yet.
   static constexpr unsigned int OF_POINT = NO_ID - 1, UNKNOWN = NO_ID;
 
-  /// The normals at a domain point, as indices into m_normals. The triangle can lie beyond a corner
-  /// at lower parameters, beyond one at higher parameters, or neither. This gives three cases for
-  /// u, and three for v.
+  /// The normals at a domain point, as indices into m_normals. If a corner runs through the point,
+  /// a triangle lies on the side with the lower or on that with the higher parameters. Without a
+  /// corner there are no sides. This gives three cases for u, and three for v.
   using Normals = std::array<unsigned int, 9>;
   struct Choice {
     unsigned int corner, normal;

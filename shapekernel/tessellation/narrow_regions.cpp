@@ -1,7 +1,7 @@
 // Refines the samples of trim segments where a face is narrower than the distance limit of the
 // mesh.
 //
-// The chords of a trim segment may cut corners by as much as the distance limit. If two sides of a
+// The chords of a trim segment may be as far from it as the distance limit. If two sides of a
 // face are closer to each other than that, their chords can cross in the domain, and the area
 // between them would get no triangles. Therefore chords that cross or touch each other are halved
 // until they don't any more. The chords on the other side of the shared edge are halved with them.

@@ -216,7 +216,7 @@ void BodyTessellator::akkumulateNeighborSamples(TrimLoopSegment const* segment,
   SegmentSamples& others = neighbor->sampleSlot(0);
   if (samples.size() != others.size()) return;
   bool const isSameLoop = segment->trimmingLoop() == neighbor->trimmingLoop();
-  // A gap in a seam counts as narrow if a mesh within maxDist needn't show it.
+  // The widest gap in a seam that the mesh closes. It needn't show gaps that are within maxDist.
   double const maxDist = m_config.maxDist(), unit = unitForMesh(*m_body, maxDist);
   double const widestGap =
       std::max(maxDist < TessellatorConfig::UNLIMITED ? maxDist : 0, lengths::SIDE_GAP * unit);

@@ -196,8 +196,8 @@ bool BodyTessellator::tessellate(ThreadPool* pool) const {
   m_globalMesh.reset();
   if (!hasFreshFaceMeshes()) prepareFaceMeshes();
   FacesBySurface const surfaces(*m_body);
-  // Several threads triangulate faces of the same surface later, so the surface has to know these
-  // properties before.
+  // Computes properties of the surfaces in advance. Otherwise threads that triangulate faces of the
+  // same surface could compute and write them at the same time.
   stage.runSilently(surfaces.numSurfaces(), [&](std::size_t s) {
     surfaces.surface(s).computePlanarFlags();
     if (m_nurbsUVs) {

@@ -214,7 +214,7 @@ TEST(Normalize, AFaceInThePeriodBeforeTheDomainStaysWhereItIs) {
   }
 }
 
-TEST(Normalize, KnotsOfAPeriodicSurfaceStayForALoopInThePeriodBefore) {
+TEST(Normalize, AFaceThatFillsThePeriodBeforeTheDomainStaysWhereItIs) {
   NURBSSurface wall = makeCylinderWall(5, 10);
   wall.reparametrizeU(1, 5);
   wall.setPeriodicU(true);

@@ -146,7 +146,7 @@ TEST_F(Orientation, TwoArcsOfACircleFollowEachOther) {
   }
 }
 
-TEST_F(Orientation, OnlyRepetitionsAreRemovedHoweverWideTheDomainIs) {
+TEST_F(Orientation, OnlyRepeatedSegmentsAreRemovedHoweverWideTheDomainIs) {
   for (double const height : {1e-6, 1.0, 1e6}) {
     setPlane(10);
     face.surface()->reparametrize(0, 1, 0, height);

@@ -429,7 +429,7 @@ TEST(BodyConversion, OnlyFacesThatCantBeUsedAreLeftOut) {
   EXPECT_EQ(records.faces[last]->faceIndex, 0u);
 }
 
-TEST(BodyConversion, ALongSheetWithASmallBendIsNoSurfaceWithStrayPoints) {
+TEST(BodyConversion, ALongSheetWithASmallBendIsAcceptedButStrayPointsAreNot) {
   struct Case {
     double lastRow[2];  // how far the two points of the last row are from the others
     bool isReasonable;

@@ -9,7 +9,8 @@ namespace {
 
 using Point = Vec3<double>;
 
-/// Returns a surface of straight lines between the given points, which are listed row by row.
+/// Returns a surface that leads straight from each of the given points to the next. They are listed
+/// row by row.
 NURBSSurface makePolygonal(Array<double> const& knotsU, Array<double> const& knotsV,
                            Array<Point> const& points) {
   auto const multiplicities = [](Array<double> const& knots) {
@@ -87,7 +88,7 @@ TEST(CornerNormals, EachTriangleHasTheNormalsOfItsOwnSide) {
   }
 }
 
-TEST(CornerNormals, ThePieceBetweenTwoCloseCornersIsNotTakenForASide) {
+TEST(CornerNormals, BesideTwoCloseCornersATriangleHasTheNormalOfItsOwnSide) {
   // A flat piece, a chamfer whose width in the domain is 1e-7, and an upright piece.
   NURBSSurface const surface = makePolygonal(
       {0, 0.001, 0.0010001, 1000}, {0, 1},

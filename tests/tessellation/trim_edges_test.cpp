@@ -154,7 +154,7 @@ TEST(BodyTessellator, ASpikeIsNotRoundedAwayInAnyUnit) {
   }
 }
 
-TEST(BodyTessellator, ALoopJustBesideASideOfItsDomainTearsNothing) {
+TEST(BodyTessellator, TheMeshIsClosedEvenIfALoopRunsJustBesideTheSidesOfItsDomain) {
   for (double const miss : {1e-5, 3e-5, 1e-4, 1e-3}) {
     Body outside = makeCylinder(20, 30);
     Body::Face& wall = *outside.face(0);
@@ -174,7 +174,7 @@ TEST(BodyTessellator, ALoopJustBesideASideOfItsDomainTearsNothing) {
   }
 }
 
-TEST(BodyTessellator, AWallOfFlatPiecesIsClosedAtItsSeamIfItsLoopLeavesTheDomain) {
+TEST(BodyTessellator, AWallOfFlatPiecesIsClosedAtItsSeamEvenIfItsLoopLeavesTheDomain) {
   Body body = makePlateWithSquareHole(0);
   NURBSSurface& wall = *body.face(6)->surface();
   Vec2<double> const u = wall.domainRangeU();
@@ -185,7 +185,7 @@ TEST(BodyTessellator, AWallOfFlatPiecesIsClosedAtItsSeamIfItsLoopLeavesTheDomain
   EXPECT_NEAR(facts.volume, 1500, 0.1);
 }
 
-TEST(BodyTessellator, TheSeamsOfTwoConesAreClosedIfTheirLoopsLeaveTheDomains) {
+TEST(BodyTessellator, TheSeamsOfTwoConesAreClosedEvenIfTheirLoopsLeaveTheDomains) {
   // The height of the domain, and how far the loop reaches beyond each of its sides.
   for (auto const& [height, miss] : {std::pair(1000.0, 2.51189e-6), std::pair(1.0, 3e-5)}) {
     Body body;

@@ -48,7 +48,8 @@ class StripGrowth {
     }
   }
 
-  /// Crosses faces numSteps times. Returns whether the last step reached any new face.
+  /// Takes up to numSteps steps. Each step crosses the faces that the step before has reached.
+  /// Returns whether the last step reached a face that hasn't been crossed in this direction yet.
   bool grow(int numSteps) {
     for (int i = 0; i < numSteps && !m_front.empty(); ++i) {
       std::vector<Crossing> const front = std::exchange(m_front, {});

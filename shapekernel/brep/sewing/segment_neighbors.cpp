@@ -407,7 +407,8 @@ class NeighborSearch {
   }
 
   /// Returns the matches between free segments of one component. Leaves out a match if one of its
-  /// segments has another match, in any component, that is less than half as far away.
+  /// segments has another free match, in any component, that is less than half as far away.
+  /// Differences within SAME_EDGE don't count.
   Matches closestWithinComponents(Matches const& matches,
                                   std::vector<unsigned int> const& componentOf) const {
     Matches kept;

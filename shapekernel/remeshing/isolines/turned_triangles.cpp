@@ -10,8 +10,8 @@ namespace {
 
 using Vec = Vec3<double>;
 
-/// Two triangles count as folded onto each other when the cosine between their normals is below
-/// this.
+/// An edge is folded when its two triangles lie on each other: when the cosine between their
+/// normals is below this. It also counts as folded when one of them has no area.
 constexpr double FOLDED = -0.8;
 /// An edge is only flipped if one of its triangles is low: its height over the edge must be at most
 /// this fraction of the length of the edge. Other flips would cut off sharp edges of the shape.
@@ -47,8 +47,8 @@ class TurnedTriangles {
         for (unsigned int e = 3 * changed; e < 3 * changed + 3; ++e) {
           unsigned int const n = m_mesh.neighbor(e);
           if (edge::isEdge(n)) waiting.push_back(n / 3);
-          // If the edge was the side of a quad, each of the two triangles belonged to a quad of its
-          // own. These quads have lost this half.
+          // If the edge was a side between two quads, each quad has lost one of its two triangles.
+          // The edge between these triangles is then no diagonal any more.
           if (isDiagonal) continue;
           m_mesh.removeEdgeFeature(e, m_diagonal);
           if (edge::isEdge(n)) m_mesh.removeEdgeFeature(n, m_diagonal);
@@ -90,8 +90,8 @@ class TurnedTriangles {
     return folded;
   }
 
-  /// Returns how many folded edges fewer there would be after flipping an edge, or 0 if it can't be
-  /// flipped.
+  /// Returns by how much the number of folded edges would fall if an edge were flipped. Returns 0
+  /// if the edge can't or shouldn't be flipped.
   int gainOf(unsigned int e) const {
     unsigned int const back = m_mesh.neighbor(e);
     if (!edge::isEdge(back)) return 0;
@@ -101,7 +101,8 @@ class TurnedTriangles {
     Vec const after[] = {normalOf(d, c, a), normalOf(c, d, b)};
     if (after[0] == Vec() || after[1] == Vec()) return 0;
     int gain = areFolded(before[0], before[1]) - areFolded(after[0], after[1]);
-    // Each outer edge, with the triangle that has it before and after the flip.
+    // The four edges around the two triangles. `before` and `after` are indices in the arrays
+    // above: they tell which triangle has the edge before and after the flip.
     struct {
       unsigned int edge;
       int before, after;
