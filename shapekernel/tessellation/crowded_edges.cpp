@@ -6,7 +6,8 @@
 // face. An edge can also get four triangles where a round face touches a flat one from inside.
 //
 // If both faces have the same triangle, back to back, both triangles are removed. Otherwise the
-// edge is flipped in one of the faces, so that it connects other points there.
+// edge is flipped in one of the faces, so that it connects other points there. Where that would
+// change the shape, as at an edge at which two corners of a body touch, the edge keeps all four.
 
 #include <algorithm>
 #include <array>
@@ -209,7 +210,8 @@ bool BodyTessellator::flipEdges(std::vector<unsigned int> const& crowded,
         return faceOf(e) != faceOf(edges[i]) && std::ranges::count(apexes, apexOf(mesh, e)) > 0 &&
                !faceLinks.areLinked(faceOf(edges[i]), faceOf(e));
       });
-      if (!isCommon) inside.push_back({gapOfFlip(mesh, edges[i], edges[i + 1]), i});
+      double const gap = gapOfFlip(mesh, edges[i], edges[i + 1]);
+      if (!isCommon && gap <= m_faceConfigs[faceOf(edges[i])].maxDist()) inside.push_back({gap, i});
     }
     std::ranges::sort(inside);
     for (auto const& [gap, i] : inside) {

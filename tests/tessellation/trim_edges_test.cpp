@@ -222,6 +222,22 @@ TEST(BodyTessellator, ASeamIsClosedUnlessThereIsAWideGapBetweenItsSides) {
   }
 }
 
+TEST(BodyTessellator, TwoWallsThatTouchAtACornerKeepTheirShape) {
+  Body body;
+  for (double const low : {0.0, 10.0}) {
+    Array<Vec3<double>> points;
+    for (double const z : {0, 30}) {
+      for (auto const& [x, y] : {Vec2<double>(1, 0), {1, 1}, {0, 1}, {0, 0}, {1, 0}}) {
+        points.push_back({low + 10 * x, low + 10 * y, z});
+      }
+    }
+    addFace(body,
+            NURBSSurface(1, 1, points, {}, {0, 1, 2, 3, 4}, {2, 1, 1, 1, 2}, {0, 1}, {2, 2}, 0));
+  }
+  linkAll(body);
+  EXPECT_NEAR(MeshFacts(*tessellate(body).global).area, 2 * 40 * 30, 0.01);
+}
+
 TEST(BodyTessellator, AFaceWithoutWidthClosesTheGapBetweenItsNeighbours) {
   // Two squares with a common side. The lower square has an additional corner on this side, which
   // is 1e-9 away from the straight line. The third face is the thin triangle between this corner
