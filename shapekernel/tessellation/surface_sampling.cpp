@@ -472,13 +472,13 @@ class BodyTessellator::SurfaceSampling {
   };
 
   /// Divides the grids of some faces into ranges of similar size. Leaves out grids that can't be
-  /// refined or needn't be.
+  /// refined. Flat surfaces are measured, too, because their sides can have corners.
   std::vector<CellRange> rangesToMeasure(std::vector<unsigned int> const& faces) {
     constexpr std::size_t CELLS_FOR_A_JOB = 1 << 14;
     std::vector<unsigned char> isMeasured(faces.size());
     m_stage.runSilently(faces.size(), [&](std::size_t k) {
       Surface const& surface = surfaceOf(faces[k]);
-      isMeasured[k] = !m_cantRefine[faces[k]] && !surface.isPlanar() && hasLines(surface);
+      isMeasured[k] = !m_cantRefine[faces[k]] && hasLines(surface);
     });
     std::vector<CellRange> ranges;
     for (std::size_t k = 0; k < faces.size(); ++k) {

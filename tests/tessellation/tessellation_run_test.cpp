@@ -575,6 +575,30 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   EXPECT_GT(wall.sampleSlotU(0).size(), 2u);
 }
 
+TEST(BodyTessellator, AFlatWallKeepsItsJaggedRim) {
+  constexpr int N = 21;
+  Array<Vec3<double>> points;
+  for (double const height : {0.0, 5.0}) {
+    for (int i = 0; i < N; ++i) points.push_back({double(i), 0, height > 0 ? height + i % 2 : 0});
+  }
+  Array<double> knots;
+  Array<int> multiplicities;
+  for (int i = 0; i < N; ++i) {
+    knots.push_back(i);
+    multiplicities.push_back(i == 0 || i == N - 1 ? 2 : 1);
+  }
+  Body body;
+  addFace(body, NURBSSurface(1, 1, points, {}, knots, multiplicities, {0, 1}, {2, 2}, 0));
+  Tessellation const result = tessellate(body);
+  double area = 0;
+  result.global->triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<float> a, b, c;
+    result.global->trianglePoints(t, a, b, c);
+    area += (b - a).cross(c - a).length() / 2;
+  });
+  EXPECT_NEAR(area, 5.5 * (N - 1), 1e-3);
+}
+
 TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
   // Along u the surface runs from x = 0 to 13.3 and back to 10. It stays close to the line through
   // both ends, but leaves the chord by 3.3.
