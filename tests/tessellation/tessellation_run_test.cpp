@@ -599,6 +599,21 @@ TEST(BodyTessellator, AFlatWallKeepsItsJaggedRim) {
   EXPECT_NEAR(area, 5.5 * (N - 1), 1e-3);
 }
 
+TEST(GridMisses, ASpikeBetweenCrowdedKnotsIsSeen) {
+  Array<Vec3<double>> const points = {{0, 0, 0}, {5, 0, 0}, {5.1, 0, 3}, {5.2, 0, 0}, {10, 0, 0},
+                                      {0, 9, 0}, {5, 9, 0}, {5.1, 9, 3}, {5.2, 9, 0}, {10, 9, 0}};
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(1, 1, points, {}, {0, 0.5, 0.501, 0.502, 1}, {2, 1, 1, 1, 2},
+                                  {0, 1}, {2, 2}, 0))
+           .surface();
+  surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
+  bool isDistant = false;
+  findDistantCells(surface, 0, 1, 0.01, /*limit*/ 1, {},
+                   [&](DistantCell const&) { return isDistant = true; });
+  EXPECT_TRUE(isDistant);
+}
+
 TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
   // Along u the surface runs from x = 0 to 13.3 and back to 10. It stays close to the line through
   // both ends, but leaves the chord by 3.3.
