@@ -62,10 +62,11 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  // How often maxDist of the configuration is halved before sampling. If the lines of the surfaces
-  // are straight between knots, it is halved once less (see sampleRow).
-  int numHalvings;
+  int numHalvings;  // how often maxDist of the configuration is halved before sampling
   SmallArray<RowMember, 1> members;
+  // True if the mesh gets only the lines at the two ends of the domain. The caller then measures
+  // whether they are enough.
+  bool withoutInnerLines = false;
 };
 
 /// The number of fine steps (between densely spaced parameters) for each chord of the mesh. With

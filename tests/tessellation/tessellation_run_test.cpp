@@ -575,6 +575,20 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   EXPECT_GT(wall.sampleSlotU(0).size(), 2u);
 }
 
+TEST(BodyTessellator, ASurfaceThatIsSampledByItselfHasLinesAtItsCorners) {
+  Array<Vec3<double>> const points = {{0, 0, 0}, {5, 3, 0}, {10, 0, 0},
+                                      {0, 0, 9}, {5, 3, 9}, {10, 0, 9}};
+  Body body;
+  auto const& wall =
+      *addFace(body, NURBSSurface(1, 1, points, {}, {0, 1, 3}, {2, 1, 2}, {0, 1}, {2, 2}, 0))
+           .surface();
+  TessellatorConfig const config;
+  std::map<unsigned int, TessellatorConfig> faceConfigs;
+  BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
+  tessellator.getAdaptiveParamsOfSurface(&wall, config, false, BodyTessellator::ADAPTIVE_SAMPLES);
+  EXPECT_EQ(wall.sampleSlotU(0), Array<double>({0, 1, 3}));
+}
+
 TEST(BodyTessellator, AFlatWallKeepsItsJaggedRim) {
   constexpr int N = 21;
   Array<Vec3<double>> points;
