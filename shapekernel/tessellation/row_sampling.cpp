@@ -58,9 +58,7 @@ template <typename Counts>
 Array<double> divide(Array<double> const& params, Counts const& parts) {
   Array<double> divided = {params.front()};
   for (std::size_t i = 0; i + 1 < params.size(); ++i) {
-    for (int k = 1; k < parts[i]; ++k) {
-      divided.push_back(params[i] + k * (params[i + 1] - params[i]) / parts[i]);
-    }
+    appendBetween(divided, params[i], params[i + 1], parts[i]);
     divided.push_back(params[i + 1]);
   }
   return divided;
@@ -156,6 +154,7 @@ BodyTessellator::Row BodyTessellator::takeRow(Row& spare, RowRequest const& requ
     row.splice(row.end(), spare, spare.begin());
     SurfaceArrayTessData& data = row.back();
     data.selectedParams.clear();
+    data.corners.clear();
     data.surface = member.surface;
     data.orientation = member.orientation;
     data.reversed = member.swapOtherParameter;
@@ -200,13 +199,14 @@ BodyTessellator::SurfaceArrayTessData& BodyTessellator::sampleFinely(
   SurfaceArrayTessData& finest =
       *std::ranges::max_element(row, {}, [](auto const& data) { return data.params.size(); });
   continueParameters(row, finest);
+  // Moving a corner by a hundredth of the distance limit makes no visible difference.
   std::vector<RowCorner> const corners = insertCorners(row, gridTolerance() / 100);
-  if (row.size() > 1 && !corners.empty()) {
-    // Parameters between those that were projected are only interpolated so far.
-    if (numStepsBetweenKnots == 0) continueParameters(row, finest);
-    for (RowCorner const& corner : corners) {
-      corner.data->params[static_cast<std::size_t>(corner.place)] = corner.param;
-    }
+  // The new parameters are only interpolated so far. Projects them like the others.
+  if (!corners.empty() && numStepsBetweenKnots == 0) continueParameters(row, finest);
+  for (RowCorner const& corner : corners) {
+    int const i = static_cast<int>(corner.place);
+    corner.data->params[i] = corner.param;
+    corner.data->corners.push_back(i);
   }
   if (!std::ranges::all_of(row, isSimplePlane)) computeSurfaceTessData(row, config);
   return finest;
