@@ -154,18 +154,25 @@ double numIntervals(std::span<double const> knots, double start, double end) {
 /// because the surface can have corners there.
 void appendParameters(std::vector<double>& params, double start, double end,
                       std::span<double const> knots) {
+  constexpr int MOST_STEPS = 1024;  // limits the memory for the points of a cell
   double const count = numIntervals(knots, start, end);
   int numSteps = count > 1.01 ? 16 : count > 0.25 ? 8 : 4;
   // Takes at least two steps for each knot interval, so that no bump lies between the measured
   // points: a bump of a cubic surface is four knot intervals wide.
-  while (numSteps < 2 * count && numSteps < 256) numSteps *= 2;
+  while (numSteps < 2 * count && numSteps < MOST_STEPS) numSteps *= 2;
   double const step = (end - start) / numSteps;
   std::size_t const first = params.size();
   for (int k = 0; k < numSteps; ++k) params.push_back(start + k * step);
-  for (auto knot = std::ranges::upper_bound(knots, start); knot != knots.end() && *knot < end;
-       ++knot) {
-    auto const nearest = std::lround((*knot - start) / step);
-    if (0 < nearest && nearest < numSteps) params[first + nearest] = *knot;
+  auto const firstKnot = std::ranges::upper_bound(knots, start);
+  auto const endKnot = std::lower_bound(firstKnot, knots.end(), end);
+  if (endKnot - firstKnot >= numSteps) return;
+  // Each knot replaces the parameter next to it. Where knots are crowded, they replace the ones
+  // beside it, too, so that none is left out.
+  std::ptrdiff_t last = 0;
+  for (auto knot = firstKnot; knot != endKnot; ++knot) {
+    std::ptrdiff_t const nearest = std::lround((*knot - start) / step);
+    last = std::clamp(nearest, last + 1, numSteps - (endKnot - knot));
+    params[first + last] = *knot;
   }
 }
 

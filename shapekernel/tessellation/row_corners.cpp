@@ -79,6 +79,7 @@ std::vector<RowCorner> insertCorners(Row& row, double tolerance) {
   for (RowCorner& corner : corners) {
     double const before = std::min(std::floor(corner.place), end - 1);
     double const length = stepLength(*corner.data, static_cast<std::size_t>(before));
+    // The tolerance as a fraction of the step, but at most up to the middle of the step.
     double const same = length > 2 * tolerance ? tolerance / length : 0.5;
     double const nearest = std::round(corner.place);
     if (std::abs(corner.place - nearest) <= same) {
@@ -111,18 +112,9 @@ std::vector<RowCorner> insertCorners(Row& row, double tolerance) {
 
 std::vector<int> cornerSamples(Row const& row) {
   std::vector<int> samples;
-  for (Element const& e : row) {
-    if (!e.surface) continue;
-    for (double const corner : cornersOf(e)) {
-      double const place = placeOf(e, corner);
-      int const i = static_cast<int>(std::lround(place));
-      if (e.params[i] == corner) samples.push_back(i);
-    }
-  }
+  for (Element const& e : row) samples.insert(samples.end(), e.corners.begin(), e.corners.end());
   std::ranges::sort(samples);
   samples.erase(std::unique(samples.begin(), samples.end()), samples.end());
-  int const last = static_cast<int>(row.front().params.size()) - 1;
-  std::erase_if(samples, [&](int i) { return i == 0 || i == last; });
   return samples;
 }
 
@@ -135,11 +127,8 @@ Array<double> divideAtCorners(Element const& data, Array<double> const& lines,
     int const count = parts[i];
     std::span<double const> const corners = cornersBetween(*data.surface, data.alongV, start, end);
     int const numCorners = static_cast<int>(corners.size());
-    auto const addEvenly = [&](double from, double to, int numParts) {
-      for (int k = 1; k < numParts; ++k) divided.push_back(from + k * (to - from) / numParts);
-    };
     if (count == 1 || numCorners == 0) {
-      addEvenly(start, end, count);
+      appendBetween(divided, start, end, count);
     } else if (numCorners >= count) {
       // Takes the corners next to the ends of equal parts.
       int next = 0;
@@ -157,7 +146,8 @@ Array<double> divideAtCorners(Element const& data, Array<double> const& lines,
       for (int k = 0; k <= numCorners; ++k) {
         double const to = k == numCorners ? end : corners[k];
         if (!hasStraightLines) {
-          addEvenly(from, to, static_cast<int>(std::lround(count * (to - from) / (end - start))));
+          auto const numParts = std::lround(count * (to - from) / (end - start));
+          appendBetween(divided, from, to, static_cast<int>(numParts));
         }
         if (k < numCorners) divided.push_back(to);
         from = to;

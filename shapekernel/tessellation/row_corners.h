@@ -38,8 +38,8 @@ struct RowCorner {
 std::vector<RowCorner> insertCorners(std::list<BodyTessellator::SurfaceArrayTessData>& row,
                                      double tolerance);
 
-/// Returns the indices of the fine samples that lie on corners, in ascending order, without the
-/// first and the last fine sample.
+/// Returns the indices of the fine samples at which any surface of a row has a corner, in ascending
+/// order, without the first and the last fine sample.
 std::vector<int> cornerSamples(std::list<BodyTessellator::SurfaceArrayTessData> const& row);
 
 /// Divides each interval i between the sample lines of a surface into parts[i] parts. New lines lie

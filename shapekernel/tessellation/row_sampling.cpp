@@ -58,9 +58,7 @@ template <typename Counts>
 Array<double> divide(Array<double> const& params, Counts const& parts) {
   Array<double> divided = {params.front()};
   for (std::size_t i = 0; i + 1 < params.size(); ++i) {
-    for (int k = 1; k < parts[i]; ++k) {
-      divided.push_back(params[i] + k * (params[i + 1] - params[i]) / parts[i]);
-    }
+    appendBetween(divided, params[i], params[i + 1], parts[i]);
     divided.push_back(params[i + 1]);
   }
   return divided;
@@ -156,6 +154,7 @@ BodyTessellator::Row BodyTessellator::takeRow(Row& spare, RowRequest const& requ
     row.splice(row.end(), spare, spare.begin());
     SurfaceArrayTessData& data = row.back();
     data.selectedParams.clear();
+    data.corners.clear();
     data.surface = member.surface;
     data.orientation = member.orientation;
     data.reversed = member.swapOtherParameter;
@@ -200,13 +199,14 @@ BodyTessellator::SurfaceArrayTessData& BodyTessellator::sampleFinely(
   SurfaceArrayTessData& finest =
       *std::ranges::max_element(row, {}, [](auto const& data) { return data.params.size(); });
   continueParameters(row, finest);
+  // Moving a corner by a hundredth of the distance limit makes no visible difference.
   std::vector<RowCorner> const corners = insertCorners(row, gridTolerance() / 100);
-  if (row.size() > 1 && !corners.empty()) {
-    // Parameters between those that were projected are only interpolated so far.
-    if (numStepsBetweenKnots == 0) continueParameters(row, finest);
-    for (RowCorner const& corner : corners) {
-      corner.data->params[static_cast<std::size_t>(corner.place)] = corner.param;
-    }
+  // The new parameters are only interpolated so far. Projects them like the others.
+  if (!corners.empty() && numStepsBetweenKnots == 0) continueParameters(row, finest);
+  for (RowCorner const& corner : corners) {
+    int const i = static_cast<int>(corner.place);
+    corner.data->params[i] = corner.param;
+    corner.data->corners.push_back(i);
   }
   if (!std::ranges::all_of(row, isSimplePlane)) computeSurfaceTessData(row, config);
   return finest;
@@ -216,12 +216,7 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
                                                 unsigned int mode) const {
   Row row = takeRow(spare, request);
   TessellatorConfig config = *request.config;
-  // A polygonal row is tried without inner lines first. Only if its grid is too far from the
-  // surfaces, lines are selected: the second time with the full distance limit.
-  bool const isPolygonal = isPolygonalRow(request.members, request.alongV, config);
-  bool const isTrial = isPolygonal && request.numHalvings == 0;
-  int const numHalvings = request.numHalvings - (isPolygonal && !isTrial);
-  config.setMaxDist(std::ldexp(config.maxDist(), -numHalvings));
+  config.setMaxDist(std::ldexp(config.maxDist(), -request.numHalvings));
   auto const store = [&](auto const& samplesOf) {
     for (SurfaceArrayTessData& data : row) {
       // Projected parameters may end slightly outside the domain. Limits them to it.
@@ -237,35 +232,39 @@ BodyTessellator::Row BodyTessellator::sampleRow(Row& spare, RowRequest const& re
   bool const wantsArcLengths = (mode & ARC_LENGTH_SAMPLES) && (areMissing || !isAdaptive);
   double const length = m_config.maxLengthOfArcLengthSamples();
 
+  auto const selectEnds = [&] {
+    for (SurfaceArrayTessData& data : row) {
+      Vec2<double> const domain = domainOf(data);
+      data.params = data.selectedParams = {domain.x, domain.y};
+    }
+  };
   // Most surface rows are straight and need only the ends of their domain as samples. Lines that
   // have nearly the largest length allowed are left to the code below, which might divide them
   // because of rounding. Hence the factor 0.99.
   if (!limitsNormals(config) &&
       areStraightWithin(row, 0.99 * std::min(length, config.maxLength()))) {
-    for (SurfaceArrayTessData& data : row) {
-      Vec2<double> const domain = domainOf(data);
-      data.params = data.selectedParams = {domain.x, domain.y};
-    }
+    selectEnds();
     if (isAdaptive) store(linesOf);
     if (wantsArcLengths) store(arcLengthSamplesOf);
     return row;
+  }
+  if (isAdaptive && request.withoutInnerLines) {
+    selectEnds();
+    store(linesOf);
+    if (!wantsArcLengths) return row;
   }
 
   // If all surfaces are simple planes (flat patches of degree 1), sampleFinely also selects the
   // samples. Otherwise they are selected afterwards.
   bool const isSimple = std::ranges::all_of(row, isSimplePlane);
-  bool const canWiden = isPolygonal && numHalvings == 1 && isCrossedBySmoothLines(row);
+  bool const isPolygonal = isPolygonalRow(request.members, request.alongV, config);
+  bool const canWiden = isPolygonal && request.numHalvings == 1 && isCrossedBySmoothLines(row);
   // Chords of a polygonal row end at knots. With a wide limit, they may also end halfway between
   // knots: on a surface with bumps of about the size of the limit, they reach farther from there.
-  int const numStepsBetweenKnots = !isPolygonal ? 0 : numHalvings == 0 || canWiden ? 2 : 1;
+  int const numStepsBetweenKnots = !isPolygonal ? 0 : request.numHalvings == 0 || canWiden ? 2 : 1;
   SurfaceArrayTessData& source = sampleFinely(row, config, numStepsBetweenKnots);
-  if (isAdaptive) {
-    if (isTrial && !isSimple) {
-      for (SurfaceArrayTessData& data : row) {
-        Vec2<double> const domain = domainOf(data);
-        data.selectedParams = {domain.x, domain.y};
-      }
-    } else if (!isSimple) {
+  if (isAdaptive && !request.withoutInnerLines) {
+    if (!isSimple) {
       auto const numChordsWithin = [&](double maxDist) {
         config.setMaxDist(maxDist);
         getSamplesFromFineSampling(row, config, true);

@@ -100,9 +100,7 @@ Array<double> chordParameters(Sampled const& s, double tolerance) {
   params.push_back(knots.front());
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
     int const count = std::max(1, static_cast<int>(countOf(i) * fraction));
-    for (int k = 1; k < count; ++k) {
-      params.push_back(knots[i] + k * (knots[i + 1] - knots[i]) / count);
-    }
+    appendBetween(params, knots[i], knots[i + 1], count);
     params.push_back(knots[i + 1]);
   }
   return params;
@@ -580,9 +578,8 @@ void sampleBetweenKnots(BodyTessellator::SurfaceArrayTessData& data, int numStep
   data.rows = linesAt(s, /*withMiddles*/ false);
   data.params.clear();
   for (std::size_t i = 0; i + 1 < knots.size(); ++i) {
-    for (int k = 0; k < numSteps; ++k) {
-      data.params.push_back(knots[i] + k * (knots[i + 1] - knots[i]) / numSteps);
-    }
+    data.params.push_back(knots[i]);
+    appendBetween(data.params, knots[i], knots[i + 1], numSteps);
   }
   data.params.push_back(knots.back());
 }

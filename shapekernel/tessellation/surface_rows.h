@@ -11,6 +11,7 @@
 
 #include <limits>
 #include <list>
+#include <vector>
 
 #include "shapekernel/foundation/bit_field.h"
 #include "shapekernel/foundation/small_array.h"
@@ -42,6 +43,8 @@ struct BodyTessellator::SurfaceArrayTessData {
   // The parameters of the fine samples. They are in descending order on a surface whose parameter
   // runs in the opposite direction to that of the surface from which they were projected.
   Array<double> params;
+  // The indices of the fine samples at corners of this surface (see row_corners.h).
+  std::vector<int> corners;
   double boundaryMin = 0, boundaryMax = 0;  // range of the parameter that isn't sampled
   /// Whether the last point projected onto this surface was close to it. If so, the search for the
   /// next point starts there.
@@ -62,10 +65,11 @@ struct RowRequest {
   Face::Surface const* surface;
   bool alongV;
   TessellatorConfig const* config;
-  // How often maxDist of the configuration is halved before sampling. If the lines of the surfaces
-  // are straight between knots, it is halved once less (see sampleRow).
-  int numHalvings;
+  int numHalvings;  // how often maxDist of the configuration is halved before sampling
   SmallArray<RowMember, 1> members;
+  // True if the mesh gets only the lines at the two ends of the domain. The caller then measures
+  // whether they are enough.
+  bool withoutInnerLines = false;
 };
 
 /// The number of fine steps (between densely spaced parameters) for each chord of the mesh. With
@@ -110,6 +114,11 @@ struct FineDensity {
   // The largest length that a chord may have. It is used only if FineBreaks::chords isn't empty.
   double lengthLimit = std::numeric_limits<double>::infinity();
 };
+
+/// Appends the parameters that divide an interval into equal steps, without its ends.
+inline void appendBetween(Array<double>& params, double start, double end, int numSteps) {
+  for (int k = 1; k < numSteps; ++k) params.push_back(start + k * (end - start) / numSteps);
+}
 
 /// Appends densely spaced parameters in each interval: more in longer intervals, and more where the
 /// normal turns in the interval or in one next to it. With withBounds, the ends of the intervals

@@ -576,6 +576,59 @@ TEST(BodyTessellator, BentWallsAreDividedWhereverTheirControlPointsCoincide) {
   EXPECT_GT(wall.sampleSlotU(0).size(), 2u);
 }
 
+TEST(BodyTessellator, ASurfaceThatIsSampledByItselfHasLinesAtItsCorners) {
+  Array<Vec3<double>> const points = {{0, 0, 0}, {5, 3, 0}, {10, 0, 0},
+                                      {0, 0, 9}, {5, 3, 9}, {10, 0, 9}};
+  Body body;
+  auto const& wall =
+      *addFace(body, NURBSSurface(1, 1, points, {}, {0, 1, 3}, {2, 1, 2}, {0, 1}, {2, 2}, 0))
+           .surface();
+  TessellatorConfig const config;
+  std::map<unsigned int, TessellatorConfig> faceConfigs;
+  BodyTessellator const tessellator({}, config, body, faceConfigs, false, false, nullptr);
+  tessellator.getAdaptiveParamsOfSurface(&wall, config, false, BodyTessellator::ADAPTIVE_SAMPLES);
+  EXPECT_EQ(wall.sampleSlotU(0), Array<double>({0, 1, 3}));
+}
+
+TEST(BodyTessellator, AFlatWallKeepsItsJaggedRim) {
+  constexpr int N = 21;
+  Array<Vec3<double>> points;
+  for (double const height : {0.0, 5.0}) {
+    for (int i = 0; i < N; ++i) points.push_back({double(i), 0, height > 0 ? height + i % 2 : 0});
+  }
+  Array<double> knots;
+  Array<int> multiplicities;
+  for (int i = 0; i < N; ++i) {
+    knots.push_back(i);
+    multiplicities.push_back(i == 0 || i == N - 1 ? 2 : 1);
+  }
+  Body body;
+  addFace(body, NURBSSurface(1, 1, points, {}, knots, multiplicities, {0, 1}, {2, 2}, 0));
+  Tessellation const result = tessellate(body);
+  double area = 0;
+  result.global->triangles()->forEachUsed([&](unsigned int t) {
+    Vec3<float> a, b, c;
+    result.global->trianglePoints(t, a, b, c);
+    area += (b - a).cross(c - a).length() / 2;
+  });
+  EXPECT_NEAR(area, 5.5 * (N - 1), 1e-3);
+}
+
+TEST(GridMisses, ASpikeBetweenCrowdedKnotsIsSeen) {
+  Array<Vec3<double>> const points = {{0, 0, 0}, {5, 0, 0}, {5.1, 0, 3}, {5.2, 0, 0}, {10, 0, 0},
+                                      {0, 9, 0}, {5, 9, 0}, {5.1, 9, 3}, {5.2, 9, 0}, {10, 9, 0}};
+  Body body;
+  Face::Surface const& surface =
+      *addFace(body, NURBSSurface(1, 1, points, {}, {0, 0.5, 0.501, 0.502, 1}, {2, 1, 1, 1, 2},
+                                  {0, 1}, {2, 2}, 0))
+           .surface();
+  surface.sampleSlotU(0) = surface.sampleSlotV(0) = {0, 1};
+  bool isDistant = false;
+  findDistantCells(surface, 0, 1, 0.01, /*limit*/ 1, {},
+                   [&](DistantCell const&) { return isDistant = true; });
+  EXPECT_TRUE(isDistant);
+}
+
 TEST(GridMisses, AFoldBeyondTheEndOfItsCellIsSeen) {
   // Along u the surface runs from x = 0 to 13.3 and back to 10. It stays close to the line through
   // both ends, but leaves the chord by 3.3.
