@@ -15,10 +15,9 @@ namespace pxg::geometry {
 namespace {
 
 constexpr double FLOAT_EPSILON = std::numeric_limits<float>::epsilon();
-/// The limit for distances has a reserve, because points between the measured ones can be farther
-/// away. The middle of a diagonal is the farthest point of a ridge, so it doesn't need the reserve:
-/// it may exceed the limit by this factor.
-constexpr double WITHOUT_RESERVE = 1.1 / 1.06;
+/// The middle of a diagonal may exceed the limit for measured points by this factor: it is the
+/// farthest point of a ridge, so no point beside it is farther away.
+constexpr double RIDGE_ALLOWANCE = MOST_DISTANCE / MOST_MEASURED_DISTANCE;
 
 /// The two triangles of a cell. The corners are a (low u, low v), b (high u, low v), c (low u, high
 /// v) and d (high u, high v).
@@ -217,7 +216,7 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   int const endU = points.numStepsU, endV = points.numStepsV;
   SplitCell const cell(points.at(0, 0), points.at(endU, 0), points.at(0, endV),
                        points.at(endU, endV), isRising);
-  double distance = cell.distOfDiagonal(points.at(endU / 2, endV / 2)) / WITHOUT_RESERVE;
+  double distance = cell.distOfDiagonal(points.at(endU / 2, endV / 2)) / RIDGE_ALLOWANCE;
   double bendU = 0, bendV = 0;
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));

@@ -11,6 +11,12 @@
 
 namespace pxg::geometry {
 
+/// The largest distance that a mesh may have from its surface, in multiples of maxDist.
+inline constexpr double MOST_DISTANCE = 1.1;
+/// The same for the points at which a grid is measured. It is smaller, because points between the
+/// measured ones can be farther away.
+inline constexpr double MOST_MEASURED_DISTANCE = 1.06;
+
 /// True when a surface has at least two sample lines in each direction, and so cells between them.
 inline bool hasLines(Face::Surface const& surface) {
   return surface.sampleSlotU(0).size() >= 2 && surface.sampleSlotV(0).size() >= 2;

@@ -46,10 +46,6 @@ constexpr float LEAST_BEND = 0.4F;
 /// because halving the limit MOST_RETRIES times would not be enough for them. The intervals at such
 /// cells are divided instead.
 constexpr float MOST_BEND = 1 << MOST_RETRIES;
-/// The largest distance that measured points may have from the grid, in multiples of maxDist. A
-/// mesh may be farther from its surface than maxDist by a tenth. Only 6 of these 10 percent are
-/// used here, because points between the measured ones can be farther away.
-constexpr double MOST_MEASURED_DISTANCE = 1.06;
 
 std::uint64_t numGridNodes(Surface const& surface) {
   return std::uint64_t(surface.sampleSlotU(0).size()) * surface.sampleSlotV(0).size();
