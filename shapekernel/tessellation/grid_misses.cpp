@@ -59,11 +59,12 @@ class SplitCell {
     return std::abs(m_isRidge ? std::max(first, second) : std::min(first, second));
   }
 
-  /// Returns how far the middle of the diagonal is from the surface. `p` is the point of the
-  /// surface in the middle of the cell. In a twisted cell, the diagonal is a ridge, and `p` can be
-  /// closer to one of the triangles than the ridge is to the surface.
-  double distOfDiagonal(Vec3<double> const& p) const {
-    return m_isFolded ? 0 : std::abs((p - m_middle).dot(m_normal));
+  /// Returns how far the middle of the diagonal is from the surface. In a twisted cell, the
+  /// diagonal is a ridge, and points of the surface can be closer to one of the triangles than the
+  /// ridge is to the surface. `p` is the point of the surface in the middle of the cell, `normal`
+  /// its normal.
+  double distOfDiagonal(Vec3<double> const& p, Vec3<double> const& normal) const {
+    return m_isFolded ? 0 : std::abs((p - m_middle).dot(normal));
   }
 
  private:
@@ -135,6 +136,11 @@ struct CellPoints {
   Line alongU(int step) const { return {first + step * stride, 1, numStepsU}; }
   Line alongV(int step) const { return {first + step, stride, numStepsV}; }
   Vec3<double> const& at(int i, int j) const { return first[i + j * stride]; }
+  Vec3<double> normalInMiddle() const {
+    int const i = numStepsU / 2, j = numStepsV / 2;
+    Vec3<double> const alongU = at(i + 1, j) - at(i - 1, j), alongV = at(i, j + 1) - at(i, j - 1);
+    return alongU.cross(alongV).normalized(0);
+  }
 };
 
 /// Returns how many knot intervals lie between two parameters, counting fractions of intervals.
@@ -216,7 +222,8 @@ std::optional<DistantCell> measure(CellPoints const& points, Vec2<std::size_t> c
   int const endU = points.numStepsU, endV = points.numStepsV;
   SplitCell const cell(points.at(0, 0), points.at(endU, 0), points.at(0, endV),
                        points.at(endU, endV), isRising);
-  double distance = cell.distOfDiagonal(points.at(endU / 2, endV / 2)) / RIDGE_ALLOWANCE;
+  double distance =
+      cell.distOfDiagonal(points.at(endU / 2, endV / 2), points.normalInMiddle()) / RIDGE_ALLOWANCE;
   double bendU = 0, bendV = 0;
   for (int j = 0; j <= endV; ++j) {
     for (int i = 0; i <= endU; ++i) distance = std::max(distance, cell.distTo(points.at(i, j)));

@@ -429,9 +429,16 @@ class BodyTessellator::SurfaceSampling {
 
   /// True when bent cells would nearly double the number of lines if intervals were divided. With
   /// half the distance limit, a smooth surface gets only sqrt(2) times as many.
+  ///
+  /// Only surfaces with corners are considered, such as a turned profile of arcs: there, nearly all
+  /// cells around the axis are equally bent. On smooth surfaces, divided intervals need fewer
+  /// lines.
   bool wouldDouble(unsigned int face, bool alongV, Misses const& misses) const {
     constexpr double NEARLY_ALL = 0.75;
-    if (isPolygonal(surfaceOf(face), alongV)) return false;
+    Surface const& surface = surfaceOf(face);
+    bool const isSmooth =
+        surface.g1DiscontinuitiesU().empty() && surface.g1DiscontinuitiesV().empty();
+    if (isSmooth || isPolygonal(surface, alongV)) return false;
     GridParts const parts = partsOf(face, misses.cells);
     IntervalParts const& own = alongV ? parts.alongV : parts.alongU;
     auto const numDivided = static_cast<std::size_t>(std::ranges::count(own, 2));
